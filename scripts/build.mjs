@@ -1,0 +1,52 @@
+// Builds the program: `node scripts/build.mjs [--out FOLDER]`.
+//   OUT/main/      the main process, its worker and helper scripts, and the files that ship with them
+//   OUT/renderer/  the page
+import { cpSync, existsSync, readdirSync } from 'node:fs';
+import { dirname, join, relative } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { build } from 'esbuild';
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+const source = join(root, 'main/src');
+
+/** Files that are started by themselves: as a process, as a worker or inside the page. */
+const ENTRIES = ['index.ts'];
+
+/** What is read at run time and copied as it is. */
+const SHIPPED = /\.(sql|md)$/;
+
+export async function buildMain(out) {
+  await build({
+    entryPoints: ENTRIES.map((entry) => join(source, entry)).filter(existsSync),
+    outdir: join(out, 'main'),
+    outbase: source,
+    bundle: true,
+    platform: 'node',
+    target: 'node20',
+    format: 'esm',
+    packages: 'external',
+    sourcemap: true,
+    logLevel: 'warning',
+  });
+  for (const entry of readdirSync(source, { recursive: true, withFileTypes: true })) {
+    const file = join(entry.parentPath ?? entry.path, entry.name);
+    if (entry.isFile() && SHIPPED.test(entry.name)) cpSync(file, join(out, 'main', relative(source, file)));
+  }
+}
+
+export async function buildPage(out) {
+  const config = join(root, 'renderer/vite.config.ts');
+  if (!existsSync(config)) return;
+  const { build: buildWithVite } = await import('vite');
+  await buildWithVite({
+    configFile: config,
+    logLevel: 'warn',
+    build: { outDir: join(out, 'renderer'), emptyOutDir: true },
+  });
+}
+
+if (process.argv[1] && dirname(fileURLToPath(import.meta.url)) === dirname(process.argv[1])) {
+  const option = process.argv.indexOf('--out');
+  const out = option > 0 ? process.argv[option + 1] : join(root, 'dist');
+  await Promise.all([buildMain(out), buildPage(out)]);
+}

@@ -1,0 +1,39 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+const folderOf = (testRun: number) => join(root, 'dist', `test-${testRun}`);
+
+/**
+ * The folder of the built program. The first test file that asks builds it, the others wait; the sources
+ * a test run began with are the ones it tests.
+ */
+export async function builtProgram(): Promise<string> {
+  const folder = folderOf(process.ppid);
+  const finished = join(folder, 'finished');
+  const failed = join(folder, 'failed');
+  mkdirSync(join(root, 'dist'), { recursive: true });
+  try {
+    mkdirSync(folder);
+  } catch {
+    while (!existsSync(finished)) {
+      if (existsSync(failed)) throw new Error('The program does not build; see the first failure.');
+      await wait(50);
+    }
+    return folder;
+  }
+  const build = spawnSync(process.execPath, ['scripts/build.mjs', '--out', folder], {
+    cwd: root,
+    encoding: 'utf8',
+  });
+  mkdirSync(build.status === 0 ? finished : failed);
+  if (build.status !== 0) throw new Error(`The program does not build:\n${build.stdout}${build.stderr}`);
+  return folder;
+}
+
+export function removeTestBuild(testRun: number): void {
+  rmSync(folderOf(testRun), { recursive: true, force: true });
+}

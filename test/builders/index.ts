@@ -1,0 +1,5 @@
+/** What tests start from. Everything built here goes away with its test. */
+export { type GitProject, gitProject } from './gitProject';
+export { migratedDatabase } from './migratedDatabase';
+export { type RecordingLogger, recordingLogger } from './recordingLogger';
+export { temporaryFolder } from './temporaryFolder';

@@ -1,0 +1,6 @@
+import { removeTestBuild } from './build';
+
+/** The built program of this test run (see build.ts) goes with it. */
+export default function setup(): () => void {
+  return () => removeTestBuild(process.pid);
+}

@@ -1,0 +1,19 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll } from 'vitest';
+
+// Every test file gets a home of its own, so that no test reads or changes the developer's.
+const home = mkdtempSync(join(tmpdir(), 'halvoran-home-'));
+Object.assign(process.env, {
+  HOME: home,
+  USERPROFILE: home,
+  HALVORAN_DIR: join(home, '.halvoran_test'),
+  XDG_CONFIG_HOME: join(home, '.config'),
+  GIT_CONFIG_NOSYSTEM: '1',
+  GIT_AUTHOR_NAME: 'Ada',
+  GIT_AUTHOR_EMAIL: 'ada@example.com',
+  GIT_COMMITTER_NAME: 'Ada',
+  GIT_COMMITTER_EMAIL: 'ada@example.com',
+});
+afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 3 }));
