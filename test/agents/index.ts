@@ -1,0 +1,70 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { dirname, join } from 'node:path';
+
+/**
+ * The real agent executables and the environment that keeps them on this machine: a home of their own, a
+ * made-up key and the scripted model as the vendor. `npm test` installs them; by hand: npm ci --prefix test/agents
+ */
+const require = createRequire(new URL('package.json', import.meta.url));
+
+export const MADE_UP_KEY = 'made-up-key-0123456789';
+
+export function claudeExecutable(): string {
+  const libc = process.platform === 'linux' && !existsSync('/lib64/ld-linux-x86-64.so.2') ? ['', '-musl'] : [''];
+  for (const suffix of libc) {
+    try {
+      const manifest = `@anthropic-ai/claude-agent-sdk-${process.platform}-${process.arch}${suffix}/package.json`;
+      return join(dirname(require.resolve(manifest)), process.platform === 'win32' ? 'claude.exe' : 'claude');
+    } catch {
+      // the next kind of C library
+    }
+  }
+  throw new Error('The test agents are not installed. Run: npm ci --prefix test/agents');
+}
+
+export function codexExecutable(): string {
+  return join(dirname(require.resolve('@openai/codex/package.json')), '../../.bin/codex');
+}
+
+/** `home` is the agent's home folder, `model` the address of a scripted model. */
+export function agentEnvironment(model: string, home: string): Record<string, string> {
+  return {
+    PATH: process.env.PATH ?? '',
+    HOME: home,
+    ANTHROPIC_BASE_URL: model,
+    ANTHROPIC_API_KEY: MADE_UP_KEY,
+    CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+    DISABLE_AUTOUPDATER: '1',
+    CODEX_HOME: join(home, '.codex'),
+    SCRIPTED_KEY: MADE_UP_KEY,
+  };
+}
+
+/** Answers the first-run, key and folder-trust questions of `claude` before its terminal can ask them. */
+export function settleClaudeHome(home: string, worktrees: string[] = []): void {
+  const trusted = { hasTrustDialogAccepted: true, hasCompletedProjectOnboarding: true };
+  const settings = {
+    hasCompletedOnboarding: true,
+    theme: 'dark',
+    customApiKeyResponses: { approved: [MADE_UP_KEY.slice(-20)], rejected: [] },
+    projects: Object.fromEntries(worktrees.map((worktree) => [worktree, trusted])),
+  };
+  writeFileSync(join(home, '.claude.json'), JSON.stringify(settings));
+}
+
+/** Points `codex` at the scripted model. */
+export function settleCodexHome(model: string, home: string): void {
+  mkdirSync(join(home, '.codex'), { recursive: true });
+  writeFileSync(
+    join(home, '.codex/config.toml'),
+    `model = "gpt-5"
+model_provider = "scripted"
+[model_providers.scripted]
+name = "scripted"
+base_url = "${model}/v1"
+wire_api = "responses"
+env_key = "SCRIPTED_KEY"
+`,
+  );
+}
