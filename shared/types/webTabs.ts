@@ -1,0 +1,3 @@
+export function makeWebTabId(): string {
+  return crypto.randomUUID();
+}
