@@ -1,0 +1,4 @@
+-- Holds no statement. sessions.enabled_plugins_json became nullable here: NULL inherits the plugins
+-- of the user's own settings, '[]' switches all of them off. The start-up makes that change in code
+-- while the column still has its old shape, because a file that ran twice would turn a '[]' the user
+-- has chosen since back into NULL.
