@@ -1,8 +1,8 @@
 // Builds the program: `node scripts/build.mjs [--out FOLDER]`.
 //   OUT/main/      the main process, its worker and helper scripts, and the files that ship with them
 //   OUT/renderer/  the page
-import { cpSync, existsSync, readdirSync } from 'node:fs';
-import { dirname, join, relative } from 'node:path';
+import { cpSync, existsSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 
@@ -45,8 +45,15 @@ export async function buildPage(out) {
   });
 }
 
-if (process.argv[1] && dirname(fileURLToPath(import.meta.url)) === dirname(process.argv[1])) {
-  const option = process.argv.indexOf('--out');
-  const out = option > 0 ? process.argv[option + 1] : join(root, 'dist');
+export async function buildProgram(out = join(root, 'dist')) {
+  const startedAt = new Date();
   await Promise.all([buildMain(out), buildPage(out)]);
+  const stamp = join(out, 'built');
+  writeFileSync(stamp, '');
+  utimesSync(stamp, startedAt, startedAt); // what changed during the build is still to be built
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const option = process.argv.indexOf('--out');
+  await buildProgram(option > 0 ? process.argv[option + 1] : undefined);
 }

@@ -1,0 +1,36 @@
+// npm run bench [NAME …]: the measurements of bench/, each a ratio against a baseline of the same run.
+import { spawnSync } from 'node:child_process';
+import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { ensureInstalled, root } from './installed.mjs';
+
+ensureInstalled();
+const { build } = await import('esbuild');
+const wanted = process.argv.slice(2);
+const programs = readdirSync(join(root, 'bench'))
+  .filter((file) => file.endsWith('.ts'))
+  .map((file) => file.slice(0, -3))
+  .filter((name) => wanted.length === 0 || wanted.includes(name));
+
+// Beside the sources, so that what ships with the program is found at its usual place.
+const out = join(root, 'main/src/.bench');
+mkdirSync(out, { recursive: true });
+try {
+  for (const name of programs) {
+    console.log(`\n${name}`);
+    const file = join(out, `${name}.mjs`);
+    await build({
+      entryPoints: [join(root, 'bench', `${name}.ts`)],
+      outfile: file,
+      bundle: true,
+      platform: 'node',
+      target: 'node20',
+      format: 'esm',
+      packages: 'external',
+      logLevel: 'warning',
+    });
+    spawnSync(process.execPath, ['--expose-gc', file], { cwd: root, stdio: 'inherit' });
+  }
+} finally {
+  rmSync(out, { recursive: true, force: true });
+}
