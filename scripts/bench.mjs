@@ -1,6 +1,6 @@
 // npm run bench [NAME …]: the measurements of bench/, each a ratio against a baseline of the same run.
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { ensureInstalled, root } from './installed.mjs';
 
@@ -12,13 +12,11 @@ const programs = readdirSync(join(root, 'bench'))
   .map((file) => file.slice(0, -3))
   .filter((name) => wanted.length === 0 || wanted.includes(name));
 
-// Beside the sources, so that what ships with the program is found at its usual place.
-const out = join(root, 'main/src/.bench');
-mkdirSync(out, { recursive: true });
-try {
-  for (const name of programs) {
-    console.log(`\n${name}`);
-    const file = join(out, `${name}.mjs`);
+for (const name of programs) {
+  console.log(`\n${name}`);
+  // Beside the entry of the main process, where what ships with the program is found.
+  const file = join(root, `main/src/.bench-${name}.mjs`);
+  try {
     await build({
       entryPoints: [join(root, 'bench', `${name}.ts`)],
       outfile: file,
@@ -30,7 +28,7 @@ try {
       logLevel: 'warning',
     });
     spawnSync(process.execPath, ['--expose-gc', file], { cwd: root, stdio: 'inherit' });
+  } finally {
+    rmSync(file, { force: true });
   }
-} finally {
-  rmSync(out, { recursive: true, force: true });
 }

@@ -19,7 +19,7 @@ export async function buildMain(out) {
   await build({
     entryPoints: ENTRIES.map((entry) => join(source, entry)).filter(existsSync),
     outdir: join(out, 'main'),
-    outbase: source,
+    entryNames: '[name]', // all side by side, where shippedFile() looks
     bundle: true,
     platform: 'node',
     target: 'node20',
