@@ -3,11 +3,12 @@
  * use them; nothing here touches a file, a process or the database.
  *
  * Start with providers.ts (which tool does the work) and runtimes.ts (how we drive it).
- *   providerGuard.ts   refuses work for a tool that the user has switched off
- *   models.ts          model names, their snapshots and fallbacks
- *   effort.ts          how hard an agent thinks
- *   agentKeys.ts       the built-in agents
- *   cliTools.ts        the tools that an agent may use
+ *   providerGuard.ts        refuses work for a tool that the user has switched off
+ *   models.ts               model names, their snapshots and fallbacks
+ *   effort.ts               how hard an agent thinks
+ *   agentKeys.ts            the built-in agents
+ *   cliTools.ts             the tools that an agent may use
+ *   thoroughnessBudgets.ts  what agents leave out of a prototype and add for production
  */
 export * from './agentKeys';
 export * from './cliTools';
@@ -16,3 +17,4 @@ export * from './models';
 export * from './providerGuard';
 export * from './providers';
 export * from './runtimes';
+export * from './thoroughnessBudgets';
