@@ -1,7 +1,7 @@
 /** What tests start from. Everything built here goes away with its test. */
 export { type GitProject, gitProject } from './gitProject';
 export { insertRow } from './insertRow';
-export { migratedDatabase } from './migratedDatabase';
+export { migratedDatabase, migratedDatabaseService } from './migratedDatabase';
 export { type OlderDatabase, olderDatabase } from './olderDatabase';
 export { type RecordingLogger, recordingLogger } from './recordingLogger';
 export { temporaryFolder } from './temporaryFolder';
