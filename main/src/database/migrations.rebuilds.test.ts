@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest';
+import { insertFullRow, insertRow, migratedDatabase, olderDatabase } from '../../../test/builders';
+
+const run = { run_id: 'run' };
+const experiment = { kind: 'side_by_side', status: 'grading', winner_arm: 'B', promoted_arm: 'A' };
+const comparison = {
+  experiment_id: 'a id',
+  run_id_a: 'run',
+  run_id_b: 'run',
+  eval_status: 'complete',
+  preference: 'A',
+};
+const connection = {
+  project_id: 1,
+  provider: 'plane',
+  status: 'paused',
+  selection_mode: 'manual',
+  conflict_mode: 'manual',
+};
+
+test.each<[string, lastMigration: number, rows: [table: string, given: Record<string, unknown>][]]>([
+  [
+    'an experiment with its comparison',
+    57,
+    [
+      ['experiments', experiment],
+      ['experiment_comparisons', comparison],
+    ],
+  ],
+  ['an artifact', 50, [['artifacts', { ...run, atype: 'arch-design', mode: 'template' }]]],
+  [
+    'the revision of an artifact',
+    88,
+    [['artifacts', { ...run, atype: 'approve-designs', mode: 'template' }]],
+  ],
+  [
+    'comments with the batch they were sent in',
+    91,
+    [
+      ['feedback_batches', { ...run, atype: 'idea-spec', status: 'applied' }],
+      ['feedback_comments', { ...run, atype: 'idea-spec', status: 'addressed', batch_id: 'a id' }],
+    ],
+  ],
+  [
+    'writes on their way to a tracker',
+    93,
+    [
+      ['tracker_connections', connection],
+      ['tracker_outbox', { connection_id: 'a id', kind: 'close_parent', state: 'in_flight' }],
+    ],
+  ],
+])('an upgrade keeps %s', (_, lastMigration, rows) => {
+  const { db, upgrade } = olderDatabase(lastMigration);
+  db.pragma('foreign_keys = ON');
+  insertRow(db, 'projects', { id: 1, name: 'Shop', path: '/shop' });
+  insertRow(db, 'workflows', { id: 'flow', name: 'sprint' });
+  insertRow(db, 'workflow_runs', { id: 'run', workflow_id: 'flow', project_id: 1 });
+  const before = rows.map(([table, given]) => [table, insertFullRow(db, table, given)] as const);
+
+  upgrade();
+  for (const [table, row] of before) {
+    expect(db.prepare(`SELECT ${Object.keys(row).join(', ')} FROM ${table}`).all()).toEqual([row]);
+  }
+});
+
+test('a run holds one artifact of a type, but a document for each of its ideas', () => {
+  const db = migratedDatabase();
+  insertRow(db, 'workflows', { id: 'flow', name: 'planner' });
+  insertRow(db, 'workflow_runs', { id: 'run', workflow_id: 'flow', project_id: 1 });
+  const artifacts: [atype: string, idea: string | null, accepted: boolean][] = [
+    ['idea-spec', 'idea 1', true],
+    ['idea-spec', 'idea 2', true],
+    ['idea-spec', 'idea 2', false],
+    ['arch-design', 'idea 1', true],
+    ['arch-design', null, true],
+    ['arch-design', null, false],
+    ['eval-report', 'idea 1', true],
+    ['eval-report', 'idea 2', false],
+  ];
+  const add = db.prepare(
+    "INSERT OR IGNORE INTO artifacts (run_id, label, atype, source_ref) VALUES ('run', '', ?, ?)",
+  );
+  expect(artifacts.map(([atype, idea]) => [atype, idea, add.run(atype, idea).changes === 1])).toEqual(
+    artifacts,
+  );
+});
