@@ -1,8 +1,12 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { copyFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { onTestFinished } from 'vitest';
+import { listMigrationFiles, migrationNumber } from '../../main/src/database/migrationFiles';
+import { runFileBasedMigrations } from '../../main/src/database/migrationRunner';
 import { shippedFile } from '../../main/src/shippedFile';
+import { recordingLogger } from './recordingLogger';
+import { temporaryFolder } from './temporaryFolder';
 
 export interface OlderDatabase {
   db: Database.Database;
@@ -16,12 +20,13 @@ export function olderDatabase(newest: number): OlderDatabase {
   onTestFinished(() => void db.close());
   db.exec(readFileSync(shippedFile('database/schema.sql'), 'utf8'));
 
-  const folder = shippedFile('database/migrations');
-  const waiting = readdirSync(folder).sort();
+  const shipped = shippedFile('database/migrations');
+  const known = temporaryFolder();
   const upgrade = (until = Number.POSITIVE_INFINITY) => {
-    while (waiting[0] && Number(waiting[0].slice(0, 3)) <= until) {
-      db.exec(readFileSync(join(folder, waiting.shift() as string), 'utf8'));
+    for (const file of listMigrationFiles(shipped).migrations) {
+      if (migrationNumber(file) <= until) copyFileSync(join(shipped, file), join(known, file));
     }
+    runFileBasedMigrations(db, known, recordingLogger());
   };
   upgrade(newest);
   return { db, upgrade };
