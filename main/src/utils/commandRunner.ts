@@ -1,0 +1,186 @@
+/**
+ * Runs git and other command-line tools, always with a list of arguments and never through a shell, with the
+ * PATH of the user's own shell.
+ */
+import { execFile, spawnSync } from 'node:child_process';
+import { resolveGitCommand } from './gitExecutable';
+import { getShellPath } from './shellPath';
+import { type Environment, stampSpawnMarker } from './spawnMarker';
+
+/**
+ * Goes after git's own options and before every ref, range or path that comes from data, so that a branch named
+ * "--force" stays a name. Not `--`: what follows is still read as revisions.
+ *
+ * `git rev-parse` prints it as a line of its own, unless it runs with `--verify`.
+ */
+export const END_OF_OPTIONS = '--end-of-options';
+
+/** Whole diffs come through without a cap of their own. */
+const DEFAULT_MAX_BUFFER = 256 * 1024 * 1024;
+
+export interface SyncRunOptions {
+  /** Bytes, for standard output and standard error each. */
+  maxBuffer?: number;
+  /** Laid over the environment of the run. */
+  env?: Environment;
+}
+
+export interface RunOptions extends SyncRunOptions {
+  /** Milliseconds; a run that takes longer is killed. */
+  timeout?: number;
+  signal?: AbortSignal;
+  /** Windows: pass the arguments as they are, for a line that is already quoted. */
+  windowsVerbatimArguments?: boolean;
+}
+
+export interface CapturedOutput {
+  stdout: string;
+  stderr: string;
+}
+
+export interface ExitResult extends CapturedOutput {
+  exitCode: number;
+}
+
+/** A run that did not end well. An aborted run rejects with an "AbortError" instead. */
+export class RunFailure extends Error implements CapturedOutput {
+  override readonly name = 'RunFailure';
+  /** The exit status, or a word such as "ENOENT" when there is none. */
+  readonly code: number | string | undefined;
+  /** True when the run was ended because it took too long. */
+  readonly killed: boolean;
+  /** The signal that ended it, or "". */
+  readonly signal: string;
+  readonly stdout: string;
+  readonly stderr: string;
+
+  constructor(command: string, args: readonly string[], outcome: Outcome) {
+    const said = outcome.stderr.trim() || outcome.cause?.message || '';
+    super(`Command failed: ${[command, ...args].join(' ')}\n${said}`.trim(), { cause: outcome.cause });
+    this.code = outcome.code ?? undefined;
+    this.killed = outcome.killed;
+    this.signal = outcome.signal ?? '';
+    this.stdout = outcome.stdout;
+    this.stderr = outcome.stderr;
+  }
+}
+
+interface Outcome extends CapturedOutput {
+  code?: number | string | null;
+  killed: boolean;
+  signal?: string | null;
+  cause?: Error;
+}
+
+/** Blocks the whole program until git ends. For short questions on the way to an answer. */
+export function runGit(directory: string, args: readonly string[], options: SyncRunOptions = {}): string {
+  const git = resolveGitCommand();
+  const run = spawnSync(git, args, {
+    cwd: directory,
+    encoding: 'utf8',
+    env: childEnv(directory, inEnglish(options.env)),
+    maxBuffer: options.maxBuffer ?? DEFAULT_MAX_BUFFER,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    windowsHide: true,
+  });
+  if (run.status === 0 && !run.error) return run.stdout;
+  const cause: NodeJS.ErrnoException | undefined = run.error;
+  throw new RunFailure(git, args, {
+    code: cause ? cause.code : run.status,
+    killed: false,
+    signal: run.signal,
+    stdout: run.stdout ?? '',
+    stderr: run.stderr ?? '',
+    cause,
+  });
+}
+
+/** Answers what git printed, untrimmed. */
+export async function runGitAsync(
+  directory: string,
+  args: readonly string[],
+  options?: RunOptions,
+): Promise<string> {
+  return (await runGitCapture(directory, args, options)).stdout;
+}
+
+export function runGitCapture(
+  directory: string,
+  args: readonly string[],
+  options: RunOptions = {},
+): Promise<CapturedOutput> {
+  return runToolCapture(resolveGitCommand(), directory, args, { ...options, env: inEnglish(options.env) });
+}
+
+/** For questions that git answers with its exit status. Rejects only when there is none. */
+export async function runGitExit(
+  directory: string,
+  args: readonly string[],
+  options?: RunOptions,
+): Promise<ExitResult> {
+  try {
+    return { exitCode: 0, ...(await runGitCapture(directory, args, options)) };
+  } catch (error) {
+    if (error instanceof RunFailure && typeof error.code === 'number' && !error.killed) {
+      return { exitCode: error.code, stdout: error.stdout, stderr: error.stderr };
+    }
+    throw error;
+  }
+}
+
+export function runToolCapture(
+  executable: string,
+  directory: string,
+  args: readonly string[],
+  options: RunOptions = {},
+): Promise<CapturedOutput> {
+  const { env, maxBuffer = DEFAULT_MAX_BUFFER, timeout, signal, windowsVerbatimArguments } = options;
+  const settings = {
+    cwd: directory,
+    encoding: 'utf8' as const,
+    env: childEnv(directory, env),
+    maxBuffer,
+    timeout,
+    signal,
+    windowsVerbatimArguments,
+    windowsHide: true,
+  };
+  return new Promise((resolve, reject) => {
+    const child = execFile(executable, args, settings, (error, stdout, stderr) => {
+      // A tool that was told to stop may still report success, with half of its output.
+      if (!error && !child.killed) return resolve({ stdout, stderr });
+      if (error?.name === 'AbortError') return reject(error);
+      reject(
+        new RunFailure(executable, args, {
+          code: error?.code,
+          killed: child.killed && error?.code !== 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER',
+          signal: error?.signal,
+          stdout,
+          stderr,
+          cause: error ?? undefined,
+        }),
+      );
+    });
+    child.stdin?.end(); // nobody will ever type an answer
+  });
+}
+
+/** The program's own environment with the PATH of the login shell, and `callerEnv` on top. */
+export function buildCommandEnv(callerEnv?: Environment): Environment {
+  const env: Environment = { ...process.env };
+  try {
+    env.PATH = getShellPath();
+  } catch {
+    // The inherited PATH still finds most tools.
+  }
+  return { ...env, ...callerEnv };
+}
+
+function childEnv(directory: string, callerEnv: Environment | undefined): Environment {
+  return stampSpawnMarker(buildCommandEnv(callerEnv), directory);
+}
+
+/** Callers look for git's English phrases. Unlike LC_ALL, this leaves the character set of hooks alone. */
+function inEnglish(callerEnv: Environment | undefined): Environment {
+  return { LANGUAGE: 'en', ...callerEnv };
+}

@@ -1,0 +1,44 @@
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { resolvePackagedVariant } from './buildVariant';
+import { hostApplication } from './hostApplication';
+
+const FLAG = '--halvoran-dir';
+
+// A relative path given at the start means the folder the program was started in, wherever it works later.
+const startFolder = process.cwd();
+
+let override = '';
+
+/**
+ * The folder that holds everything the program owns outside the user's repositories. Nothing is created.
+ *
+ * Decided anew at each call, from the command line itself, so that code which runs before anything is set up
+ * gets the same answer as everything after it.
+ */
+export function getHalvoranDirectory(): string {
+  const chosen = override || flagValue(process.argv) || process.env.HALVORAN_DIR;
+  if (chosen) return resolve(startFolder, chosen);
+  if (hostApplication()?.isPackaged) {
+    return join(homedir(), resolvePackagedVariant() === 'dev' ? '.halvoran_dev_dmg' : '.halvoran');
+  }
+  console.log('[Halvoran] Running development server, using ~/.halvoran_dev for isolation');
+  return join(homedir(), '.halvoran_dev');
+}
+
+/** The path of something inside the data directory. Whoever writes there creates the folder. */
+export function getHalvoranSubdirectory(...parts: string[]): string {
+  return join(getHalvoranDirectory(), ...parts);
+}
+
+/** Points the whole program at another folder. */
+export function setHalvoranDirectory(path: string): void {
+  override = path;
+}
+
+/** Takes `--halvoran-dir PATH` and `--halvoran-dir=PATH`. */
+function flagValue(commandLine: readonly string[]): string | undefined {
+  const index = commandLine.findIndex((word) => word === FLAG || word.startsWith(`${FLAG}=`));
+  const word = commandLine[index];
+  return word === FLAG ? commandLine[index + 1] : word?.slice(FLAG.length + 1);
+}
