@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
-import type { LoggerLike } from '../../../shared/types/seams';
+import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
 import { shippedFile } from '../shippedFile';
 import { reclaimFreePages } from './freePages';
 import { newestMigrationNumber } from './migrationFiles';
@@ -13,6 +13,18 @@ import {
   reconcileWorkflowRunsShape,
 } from './reconcilers';
 import { ensureRemoteSyncTriggers } from './remoteSyncTriggers';
+import * as messages from './repositories/conversationMessages';
+import { seedDefaultBoard } from './repositories/defaultBoard';
+import * as diffs from './repositories/executionDiffs';
+import * as outputs from './repositories/outputs';
+import * as panels from './repositories/panels';
+import * as preferences from './repositories/preferences';
+import * as projects from './repositories/projects';
+import * as markers from './repositories/promptMarkers';
+import * as summaries from './repositories/sessionSummaries';
+import * as sessions from './repositories/sessions';
+import { SessionTokenUsage } from './repositories/tokenUsage';
+import { getTableStructure } from './shape';
 
 export interface SchemaVersionStatus {
   /** What the file carried before this start touched it. */
@@ -31,8 +43,12 @@ export class DatabaseService {
   /** May be changed before the schema version is read. */
   migrationsDir = shippedFile('database/migrations');
 
+  /** A release writes a session status that it does not know and logs it; elsewhere that is an error. */
+  isProductionRun = false;
+
   private readonly db: Database.Database;
   private schemaVersion: SchemaVersionStatus | undefined;
+  private readonly tokenUsage = new SessionTokenUsage();
 
   constructor(
     path: string,
@@ -99,5 +115,99 @@ export class DatabaseService {
 
   maybeVacuumAfterBulkDelete(): void {
     reclaimFreePages(this.db, this.logger);
+  }
+
+  getTableStructure = this.logging(getTableStructure);
+
+  createProject = this.on(projects.createProject);
+  updateProject = this.on(projects.updateProject);
+  getProject = this.on(projects.getProject);
+  getAllProjects = this.on(projects.getAllProjects);
+  deleteProject = this.on(projects.deleteProject);
+  reorderProjects = this.on(projects.reorderProjects);
+  seedDefaultBoard = this.on(seedDefaultBoard);
+
+  createSession = this.on(sessions.createSession);
+  getSession = this.on(sessions.getSession);
+  getAllSessions = this.on(sessions.getAllSessions);
+  getQuickSessions = this.on(sessions.getQuickSessions);
+  getAllSessionsIncludingArchived = this.on(sessions.getAllSessionsIncludingArchived);
+  getActiveSessions = this.on(sessions.getActiveSessions);
+  getMainRepoSession = this.on(sessions.getMainRepoSession);
+  getSessionByWorktreePath = this.on(sessions.getSessionByWorktreePath);
+  getSessionWorktreeRefs = this.on(sessions.getSessionWorktreeRefs);
+  getRunWorktreeRefs = this.on(sessions.getRunWorktreeRefs);
+  archiveSession = this.on(sessions.archiveSession);
+  markSessionAsViewed = this.on(sessions.markSessionAsViewed);
+  markSessionsAsStopped = this.on(sessions.markSessionsAsStopped);
+  reorderSessions = this.on(sessions.reorderSessions);
+
+  updateSession(id: string, changes: sessions.SessionUpdate): sessions.DbSession | undefined {
+    return sessions.updateSession(this.db, id, changes, (error) => {
+      if (!this.isProductionRun) throw error;
+      this.logger.warn(`[Database] ${error.message}`);
+    });
+  }
+
+  createPanel = this.on(panels.createPanel);
+  createPanelAndSetActive = this.on(panels.createPanelAndSetActive);
+  updatePanel = this.on(panels.updatePanel);
+  setActivePanel = this.on(panels.setActivePanel);
+  deletePanel = this.on(panels.deletePanel);
+  getPanel = this.on(panels.getPanel);
+  getPanelsForSession = this.on(panels.getPanelsForSession);
+  getAllPanels = this.on(panels.getAllPanels);
+  getActivePanels = this.on(panels.getActivePanels);
+  getActivePanel = this.on(panels.getActivePanel);
+  getPanelSettings = this.logging(panels.getPanelSettings);
+  updatePanelSettings = this.logging(panels.updatePanelSettings);
+
+  addSessionOutput = this.on(outputs.addSessionOutput);
+  addPanelOutput = this.on(outputs.addPanelOutput);
+  getSessionOutputs = this.on(outputs.getSessionOutputs);
+  getSessionOutputsForPanel = this.on(outputs.getPanelOutputs);
+  getPanelOutputs = this.on(outputs.getPanelOutputs);
+  getSessionOutputCounts = this.on(outputs.getSessionOutputCounts);
+  getSessionTokenUsage = this.on((db, sessionId: string) => this.tokenUsage.read(db, sessionId));
+
+  addConversationMessage = this.on(messages.addConversationMessage);
+  addPanelConversationMessage = this.on(messages.addPanelConversationMessage);
+  insertTranscriptConversationMessage = this.on(messages.insertTranscriptConversationMessage);
+  getConversationMessages = this.on(messages.getConversationMessages);
+  getConversationMessagesAfter = this.on(messages.getConversationMessagesAfter);
+  getPanelConversationMessages = this.on(messages.getPanelConversationMessages);
+
+  addPromptMarker = this.logging(markers.addPromptMarker);
+  addPanelPromptMarker = this.logging(markers.addPanelPromptMarker);
+  getPromptMarkers = this.on(markers.getPromptMarkers);
+  getPanelPromptMarkers = this.on(markers.getPanelPromptMarkers);
+  updatePromptMarkerCompletion = this.on(markers.updatePromptMarkerCompletion);
+  updatePanelPromptMarkerCompletion = this.on(markers.updatePanelPromptMarkerCompletion);
+
+  createExecutionDiff = this.on(diffs.createExecutionDiff);
+  getExecutionDiffStats = this.on(diffs.getExecutionDiffStats);
+  getNextExecutionSequence = this.on(diffs.getNextExecutionSequence);
+
+  getSessionSummary = this.on(summaries.getSessionSummary);
+  persistSessionSummaryResult = this.on(summaries.persistSessionSummaryResult);
+  listSessionSummaryEntries = this.on(summaries.listSessionSummaryEntries);
+  clearSessionAsk = this.on(summaries.clearSessionAsk);
+  dismissSessionAsk = this.on(summaries.dismissSessionAsk);
+
+  getUserPreference = this.on(preferences.getUserPreference);
+  setUserPreference = this.on(preferences.setUserPreference);
+  getUIState = this.on(preferences.getUIState);
+  setUIState = this.on(preferences.setUIState);
+  deleteUIState = this.on(preferences.deleteUIState);
+
+  /** Makes a repository function a method on this connection. */
+  private on<Args extends unknown[], Result>(work: (db: DatabaseLike, ...args: Args) => Result) {
+    return (...args: Args): Result => work(this.db, ...args);
+  }
+
+  private logging<Args extends unknown[], Result>(
+    work: (db: DatabaseLike, logger: LoggerLike, ...args: Args) => Result,
+  ) {
+    return (...args: Args): Result => work(this.db, this.logger, ...args);
   }
 }

@@ -1,5 +1,5 @@
 /** What a table looks like right now. Steps that have no ledger row act by it. */
-import type { DatabaseLike } from '../../../shared/types/seams';
+import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
 
 export interface ColumnInfo {
   name: string;
@@ -22,4 +22,20 @@ export function columnsOf(db: DatabaseLike, table: string): ColumnInfo[] {
 
 export function hasColumn(db: DatabaseLike, table: string, column: string): boolean {
   return columnsOf(db, table).some((known) => known.name === column);
+}
+
+/** For looking at a database while debugging. */
+export function getTableStructure(db: DatabaseLike, logger: LoggerLike, table: string) {
+  logger.info(`[Database] Getting structure for table: ${table}`);
+  const structure = {
+    columns: columnsOf(db, table),
+    foreignKeys: db.prepare<[string]>('SELECT * FROM pragma_foreign_key_list(?)').all(table),
+    indexes: db
+      .prepare<[string]>(
+        "SELECT name, tbl_name, sql FROM sqlite_master WHERE type = 'index' AND tbl_name = ?",
+      )
+      .all(table),
+  };
+  logger.info(`[Database] Table structure for ${table}:\n${JSON.stringify(structure, null, 2)}`);
+  return structure;
 }

@@ -1,0 +1,82 @@
+import type { DatabaseLike } from '../../../../shared/types/seams';
+import { statement } from '../statement';
+import { sessionOfPanel } from './panels';
+
+/** A row of `session_outputs`. */
+export interface SessionOutput {
+  /** Grows with every row and is never given twice. */
+  id: number;
+  session_id: string;
+  /** Null for what belongs to the session as a whole. */
+  panel_id: string | null;
+  /** "json" for one message of the agent's stream, "error" for an error record (JSON too), "stdout", "stderr". */
+  type: string;
+  data: string;
+  /** UTC, "YYYY-MM-DD HH:MM:SS". */
+  timestamp: string;
+}
+
+const insertOutput = statement<[sessionId: string, panelId: string | null, type: string, data: string]>(
+  'INSERT INTO session_outputs (session_id, panel_id, type, data) VALUES (?, ?, ?, ?)',
+);
+
+export function addSessionOutput(db: DatabaseLike, sessionId: string, type: string, data: string): void {
+  insertOutput(db).run(sessionId, null, type, data);
+}
+
+export function addPanelOutput(db: DatabaseLike, panelId: string, type: string, data: string): void {
+  insertOutput(db).run(sessionOfPanel(db, panelId), panelId, type, data);
+}
+
+const outputsOf = (owner: 'session_id' | 'panel_id') => ({
+  all: statement<[id: string], SessionOutput>(
+    `SELECT * FROM session_outputs WHERE ${owner} = ? ORDER BY timestamp, id`,
+  ),
+  newest: statement<[id: string, count: number], SessionOutput>(
+    `SELECT * FROM session_outputs WHERE ${owner} = ? ORDER BY timestamp DESC, id DESC LIMIT ?`,
+  ),
+});
+
+const sessionOutputs = outputsOf('session_id');
+const panelOutputs = outputsOf('panel_id');
+
+/** Oldest first; with a limit above zero only the newest ones. */
+export function getSessionOutputs(
+  db: DatabaseLike,
+  sessionId: string,
+  limit?: number | string,
+): SessionOutput[] {
+  return readOutputs(db, sessionOutputs, sessionId, limit);
+}
+
+export function getPanelOutputs(db: DatabaseLike, panelId: string, limit?: number | string): SessionOutput[] {
+  return readOutputs(db, panelOutputs, panelId, limit);
+}
+
+function readOutputs(
+  db: DatabaseLike,
+  outputs: typeof sessionOutputs,
+  id: string,
+  limit: number | string | undefined,
+): SessionOutput[] {
+  const count = Math.trunc(Number(limit)); // requests from the page may carry it as text
+  return count > 0 && count < Number.POSITIVE_INFINITY
+    ? outputs.newest(db).all(id, count).reverse()
+    : outputs.all(db).all(id);
+}
+
+export interface OutputCounts {
+  json: number;
+  stdout: number;
+  stderr: number;
+}
+
+const countOutputs = statement<[sessionId: string], { type: keyof OutputCounts; count: number }>(`
+  SELECT type, COUNT(*) AS count FROM session_outputs
+  WHERE session_id = ? AND type IN ('json', 'stdout', 'stderr') GROUP BY type`);
+
+export function getSessionOutputCounts(db: DatabaseLike, sessionId: string): OutputCounts {
+  const counts: OutputCounts = { json: 0, stdout: 0, stderr: 0 };
+  for (const { type, count } of countOutputs(db).all(sessionId)) counts[type] = count;
+  return counts;
+}

@@ -1,0 +1,87 @@
+import type { DatabaseLike } from '../../../../shared/types/seams';
+import { statement } from '../statement';
+
+/** What the chats of a session have used. Its workflow runs are counted elsewhere. */
+export interface TokenUsage {
+  totalInputTokens: number;
+  totalOutputTokens: number;
+  totalCacheReadTokens: number;
+  totalCacheCreationTokens: number;
+  /** The finished turns that reported their usage. */
+  messageCount: number;
+}
+
+const NO_USAGE: TokenUsage = {
+  totalInputTokens: 0,
+  totalOutputTokens: 0,
+  totalCacheReadTokens: 0,
+  totalCacheCreationTokens: 0,
+  messageCount: 0,
+};
+
+/** A long chat holds hundreds of megabytes; this much of it is in memory at a time. */
+const ROWS_AT_A_TIME = 500;
+
+const selectNewJson = statement<[sessionId: string, afterId: number], { id: number; data: string }>(`
+  SELECT id, data FROM session_outputs
+  WHERE session_id = ? AND type = 'json' AND id > ? ORDER BY id LIMIT ${ROWS_AT_A_TIME}`);
+
+/** Sums each output once, however often the total is asked for. */
+export class SessionTokenUsage {
+  private readonly counted = new Map<string, { lastId: number; totals: TokenUsage }>();
+
+  read(db: DatabaseLike, sessionId: string): TokenUsage {
+    let { lastId, totals } = this.counted.get(sessionId) ?? { lastId: 0, totals: NO_USAGE };
+    for (;;) {
+      const rows = selectNewJson(db).all(sessionId, lastId);
+      const newest = rows.at(-1);
+      if (!newest) return totals;
+      lastId = newest.id;
+      totals = add(totals, sumSessionOutputTokenUsage(rows));
+      this.counted.set(sessionId, { lastId, totals });
+    }
+  }
+}
+
+/** Only the message that ends a turn counts: it carries the usage of the whole turn. */
+export function sumSessionOutputTokenUsage(rows: readonly { data: string }[]): TokenUsage {
+  return rows.reduce((totals, row) => add(totals, usageOfTurn(row.data)), NO_USAGE);
+}
+
+function usageOfTurn(json: string): TokenUsage {
+  // Most rows end no turn, and parsing them all would hold up the application for seconds.
+  if (!json.includes('result"')) return NO_USAGE;
+  const usage = usageRecord(json);
+  if (!usage) return NO_USAGE;
+  return {
+    totalInputTokens: count(usage.input_tokens),
+    totalOutputTokens: count(usage.output_tokens),
+    totalCacheReadTokens: count(usage.cache_read_input_tokens),
+    totalCacheCreationTokens: count(usage.cache_creation_input_tokens),
+    messageCount: 1,
+  };
+}
+
+function usageRecord(json: string): Record<string, unknown> | undefined {
+  try {
+    const message = JSON.parse(json);
+    const endsTurn = message?.type === 'result' || message?.type === 'agent_result';
+    return endsTurn && typeof message.usage === 'object' ? (message.usage ?? undefined) : undefined;
+  } catch {
+    return undefined; // a chunk that was cut off says nothing about usage
+  }
+}
+
+function count(value: unknown): number {
+  return typeof value === 'number' && Number.isFinite(value) ? value : 0;
+}
+
+function add(one: TokenUsage, other: TokenUsage): TokenUsage {
+  return {
+    totalInputTokens: one.totalInputTokens + other.totalInputTokens,
+    totalOutputTokens: one.totalOutputTokens + other.totalOutputTokens,
+    totalCacheReadTokens: one.totalCacheReadTokens + other.totalCacheReadTokens,
+    totalCacheCreationTokens: one.totalCacheCreationTokens + other.totalCacheCreationTokens,
+    messageCount: one.messageCount + other.messageCount,
+  };
+}
