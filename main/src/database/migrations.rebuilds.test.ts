@@ -20,6 +20,35 @@ const connection = {
 
 test.each<[string, lastMigration: number, rows: [table: string, given: Record<string, unknown>][]]>([
   [
+    'a run with its events, questions and approvals',
+    19,
+    [
+      [
+        'workflow_runs',
+        { workflow_id: 'flow', project_id: 1, status: 'awaiting_input', substrate: 'interactive' },
+      ],
+      ['raw_events', run],
+      ['questions', { ...run, status: 'answered' }],
+      ['approvals', { ...run, status: 'rejected' }],
+    ],
+  ],
+  ['a workflow of one project', 29, [['workflows', { project_id: 1 }]]],
+  ['the history of the backlog', 34, [['entity_events', { ...run, entity_type: 'review_item' }]]],
+  ['an early artifact', 44, [['artifacts', { ...run, atype: 'ui-prototype', mode: 'template' }]]],
+  [
+    'a finding',
+    45,
+    [
+      [
+        'review_items',
+        {
+          ...{ ...run, project_id: 1, entity_type: 'epic', kind: 'finding', status: 'resolved' },
+          ...{ severity: 'warning', priority: 'P0', selected: 1 },
+        },
+      ],
+    ],
+  ],
+  [
     'an experiment with its comparison',
     57,
     [
@@ -59,7 +88,7 @@ test.each<[string, lastMigration: number, rows: [table: string, given: Record<st
 
   upgrade();
   for (const [table, row] of before) {
-    expect(db.prepare(`SELECT ${Object.keys(row).join(', ')} FROM ${table}`).all()).toEqual([row]);
+    expect(db.prepare(`SELECT ${Object.keys(row).join(', ')} FROM ${table}`).all()).toContainEqual(row);
   }
 });
 
