@@ -1,4 +1,9 @@
-import type { EventSource } from './events';
+import { spawn } from 'node:child_process';
+import type { LoggerLike } from '../../../shared/types/seams';
+import { every } from '../utils/background';
+import type { BrowserHost } from './browserHost';
+import { type EventSource, Events } from './events';
+import { InstanceLock, onSecondInstance } from './instanceLock';
 import type { Rectangle } from './window';
 
 export interface BeforeQuitEvent {
@@ -13,21 +18,10 @@ export interface ChildProcessGone {
   exitCode: number;
 }
 
-/** One process of the program or of its browser. */
-export interface ProcessMetric {
-  pid: number;
-  type: string;
-  /** Share of the whole machine since the last reading, 0 to 100. */
-  cpuPercent: number;
-  workingSetKb: number;
-}
-
 export type AppEvents = {
   /** Another start on the same data directory gave way to this process. */
   secondInstance: [];
   beforeQuit: [event: BeforeQuitEvent];
-  /** macOS: the user turned to the program, whether or not it has a window. */
-  activate: [];
   allWindowsClosed: [];
   childProcessGone: [details: ChildProcessGone];
   /** The machine woke from sleep. */
@@ -36,21 +30,93 @@ export type AppEvents = {
 
 /** The program as one running application. Facts that need no running shell are in program.ts. */
 export interface ShellApp extends EventSource<AppEvents> {
-  whenReady(): Promise<void>;
-  /** The browser that draws the window. */
-  readonly browserPath: string;
-  readonly shellVersion: string;
   /** False when another process runs on this data directory; that one then gets "secondInstance". */
-  acquireInstanceLock(dataDirectory: string): boolean;
+  acquireInstanceLock(): boolean;
+  /** Ends once the browser runs. */
+  whenReady(): Promise<void>;
   /** Asks the "beforeQuit" listeners, then ends the process with code 0. */
   quit(): void;
-  /** Ends the process without asking anybody. */
+  /** Closes the window and ends the process without asking anybody. */
   exit(code?: number): void;
   /** Starts the program anew once this process has ended. Cannot be taken back. */
   relaunch(): void;
-  getProcessMetrics(): Promise<ProcessMetric[]>;
   /** The first display without its panels and docks. */
   primaryWorkArea(): Promise<Rectangle>;
-  /** Shows `text` on the macOS dock icon; does nothing elsewhere. */
-  setDockBadge(text: string): void;
+}
+
+const CLOCK_INTERVAL_MS = 10_000;
+/** A clock that jumps further than this has slept. */
+const SLEPT_MS = 30_000;
+
+export class DesktopApp extends Events<AppEvents> implements ShellApp {
+  private lock: InstanceLock | null = null;
+  private wantsRelaunch = false;
+  private isEnding = false;
+
+  constructor(
+    private readonly dataDirectory: string,
+    private readonly host: BrowserHost,
+  ) {
+    super();
+  }
+
+  acquireInstanceLock(): boolean {
+    this.lock ??= InstanceLock.acquire(this.dataDirectory);
+    if (!this.lock) return false;
+    onSecondInstance(this.dataDirectory, () => this.emit('secondInstance'));
+    return true;
+  }
+
+  async whenReady(): Promise<void> {
+    await this.host.start();
+  }
+
+  quit(): void {
+    let isCancelled = false;
+    this.emit('beforeQuit', {
+      preventDefault: () => {
+        isCancelled = true;
+      },
+    });
+    if (!isCancelled) this.exit();
+  }
+
+  exit(code = 0): void {
+    if (this.isEnding) return;
+    this.isEnding = true;
+    void this.host.close().finally(() => {
+      this.lock?.release();
+      if (this.wantsRelaunch) startAgain();
+      process.exit(code);
+    });
+  }
+
+  relaunch(): void {
+    this.wantsRelaunch = true;
+  }
+
+  async primaryWorkArea(): Promise<Rectangle> {
+    const browser = await this.host.start();
+    const { result } = await browser.pipe.session(browser.firstPage.sessionId).send('Runtime.evaluate', {
+      expression:
+        '({ x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight })',
+      returnByValue: true,
+    });
+    return result.value;
+  }
+
+  /** Notices that the machine slept: the clock then jumps while no timer runs. */
+  watchClock(logger: LoggerLike): () => void {
+    let lastTick = Date.now();
+    return every(CLOCK_INTERVAL_MS, logger, () => {
+      const slept = Date.now() - lastTick > CLOCK_INTERVAL_MS + SLEPT_MS;
+      lastTick = Date.now();
+      if (slept) this.emit('resume');
+    });
+  }
+}
+
+function startAgain(): void {
+  const [program = process.execPath, ...args] = process.argv;
+  spawn(program, [...process.execArgv, ...args], { detached: true, stdio: 'ignore' }).unref();
 }

@@ -1,4 +1,8 @@
-import type { EventSource } from './events';
+import { DELIVER_FUNCTION, type FromPage, POST_FUNCTION, packList, type ToPage } from './bridgeWire';
+import { type DevToolsPipe, type DevToolsSession, whileItLasts } from './devToolsPipe';
+import { type EventSource, Events } from './events';
+import { type Frame, type FrameDocument, FrameTree } from './frames';
+import { Navigations } from './navigations';
 
 /** One frame of a page. Reading a frame that is gone throws. */
 export interface ShellFrame {
@@ -7,8 +11,6 @@ export interface ShellFrame {
   readonly parent: ShellFrame | null;
   /** Tells the frames of one page apart, and stays the same while the frame lives. */
   readonly routingId: number;
-  /** The operating system's id of the process that renders the frame. */
-  readonly processId: number;
   readonly children: ShellFrame[];
   isDestroyed(): boolean;
   /** Runs a script in the frame, without a user gesture, and answers its value. */
@@ -16,7 +18,7 @@ export interface ShellFrame {
 }
 
 export interface FrameNavigation {
-  frame: ShellFrame | null;
+  frame: ShellFrame;
   targetUrl: string;
   isMainFrame: boolean;
   /** Cancels the navigation. Works only while the listener runs. */
@@ -29,13 +31,14 @@ export interface ConsoleMessage {
   line: number;
   /** The address of the script that wrote the message. */
   source: string;
-  frame: ShellFrame | null;
 }
 
 export type PageEvents = {
   destroyed: [];
   willFrameNavigate: [navigation: FrameNavigation];
   navigationStarted: [navigation: { url: string; isMainFrame: boolean; isSameDocument: boolean }];
+  /** The top document asked for another window, for this address. No page ever gets one. */
+  windowWanted: [url: string];
   consoleMessage: [message: ConsoleMessage];
   renderProcessGone: [details: { reason: string }];
 };
@@ -43,11 +46,234 @@ export type PageEvents = {
 /** What a window or a web tab shows. */
 export interface ShellPage extends EventSource<PageEvents> {
   readonly id: number;
-  /** Null once the page is gone. */
-  readonly mainFrame: ShellFrame | null;
-  zoomFactor: number;
+  readonly mainFrame: ShellFrame;
   isDestroyed(): boolean;
   /** One way, in order. Dropped when the page is gone or shows a document that is not the program's own. */
   send(channel: string, ...args: unknown[]): void;
   focus(): void;
+  setZoomFactor(factor: number): void;
 }
+
+export interface PageOptions {
+  /** Runs ahead of the page's own scripts, in every document. Takes its way out with `openBridgePort`. */
+  bridgeScript?: string;
+  onMessage?: (page: BrowserPage, document: FrameDocument, message: FromPage) => void;
+}
+
+/** Longer batches would hold up the page's own work. */
+const LONGEST_BATCH = 256 * 1024;
+
+let lastPageId = 0;
+
+export class BrowserPage extends Events<PageEvents> implements ShellPage {
+  readonly id = ++lastPageId;
+  private readonly frames: FrameTree;
+  private readonly navigations: Navigations;
+  /** The program's own document, once its bridge listens. Pushes go nowhere else. */
+  private listener: FrameDocument | null = null;
+  private outbox: string[] = [];
+  private lastWindowAskedFor = '';
+  private isGone = false;
+
+  constructor(
+    private readonly pipe: DevToolsPipe,
+    private readonly session: DevToolsSession,
+    readonly targetId: string,
+    private readonly options: PageOptions,
+  ) {
+    super();
+    this.frames = new FrameTree(targetId, session);
+    this.navigations = new Navigations(
+      this.frames,
+      (frame, targetUrl) => this.judgeNavigation(frame, targetUrl),
+      (frame, url) => frame === this.frames.root && this.emit('windowWanted', url),
+    );
+  }
+
+  get mainFrame(): Frame {
+    return this.frames.root;
+  }
+
+  /** Nothing runs unguarded in the page once this has ended. */
+  async prepare(): Promise<void> {
+    const { session, options } = this;
+    session.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {
+      const document = this.frames.documentOf(session, executionContextId);
+      if (document) this.receive(document, JSON.parse(payload));
+    });
+    session.on('Page.windowOpen', ({ url }) => {
+      this.lastWindowAskedFor = url;
+    });
+    await Promise.all([
+      this.follow(session),
+      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      options.bridgeScript && session.send('Runtime.addBinding', { name: POST_FUNCTION }),
+      options.bridgeScript &&
+        session.send('Page.addScriptToEvaluateOnNewDocument', { source: options.bridgeScript }),
+    ]);
+  }
+
+  isDestroyed(): boolean {
+    return this.isGone;
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    if (this.listener) this.deliver({ kind: 'message', channel, args: packList(args) });
+  }
+
+  /** For one document alone: dropped when the page has moved on since. */
+  sendTo(document: FrameDocument, message: ToPage): void {
+    if (this.listener === document) this.deliver(message);
+  }
+
+  focus(): void {
+    whileItLasts(this.session.send('Page.bringToFront'));
+  }
+
+  setZoomFactor(factor: number): void {
+    whileItLasts(this.session.send('Emulation.setPageScaleFactor', { pageScaleFactor: factor }));
+  }
+
+  /** Told of each window that the browser opened and that was closed again. */
+  refuseWindow(openerFrameId: string | undefined): void {
+    if (openerFrameId === this.targetId) this.emit('windowWanted', this.lastWindowAskedFor);
+  }
+
+  destroy(): void {
+    if (this.isGone) return;
+    this.isGone = true;
+    this.listener = null;
+    this.frames.remove(this.frames.root);
+    this.emit('destroyed');
+  }
+
+  private async follow(session: DevToolsSession): Promise<void> {
+    this.frames.follow(session);
+    session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) =>
+      this.emit('navigationStarted', {
+        url,
+        isMainFrame: frameId === this.targetId,
+        isSameDocument: navigationType === 'sameDocument' || navigationType === 'historySameDocument',
+      }),
+    );
+    session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
+      const caller = stackTrace?.callFrames[0];
+      this.emit('consoleMessage', {
+        level: CONSOLE_LEVELS[type] ?? 'info',
+        message: args.map((arg) => String(arg.value ?? arg.description ?? arg.type)).join(' '),
+        line: (caller?.lineNumber ?? -1) + 1,
+        source: caller?.url ?? '',
+      });
+    });
+    session.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, lineNumber, url } }) =>
+      this.emit('consoleMessage', {
+        level: 'error',
+        message: `${text} ${exception?.description ?? ''}`.trim(),
+        line: lineNumber + 1,
+        source: url ?? '',
+      }),
+    );
+    session.on('Log.entryAdded', ({ entry }) =>
+      this.emit('consoleMessage', {
+        level: entry.level === 'verbose' ? 'debug' : entry.level,
+        message: entry.text,
+        line: (entry.lineNumber ?? -1) + 1,
+        source: entry.url ?? '',
+      }),
+    );
+    session.on('Inspector.targetCrashed', () => {
+      this.frames.unfollow(session);
+      if (session === this.session) {
+        this.listener = null;
+        this.emit('renderProcessGone', { reason: 'crashed' });
+      }
+    });
+
+    // Frames of other origins live in processes of their own. They wait there until they are guarded, too.
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      this.frames.moved(targetInfo.targetId, targetInfo.url);
+      const ofFrame = this.pipe.session(sessionId);
+      whileItLasts(this.follow(ofFrame).then(() => ofFrame.send('Runtime.runIfWaitingForDebugger')));
+    });
+    session.on('Target.detachedFromTarget', ({ sessionId }) => {
+      this.frames.unfollow(this.pipe.session(sessionId));
+      this.pipe.endSession(sessionId);
+    });
+
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Log.enable'),
+      this.navigations.follow(session),
+      session.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'iframe' }],
+      }),
+    ]);
+  }
+
+  private judgeNavigation(frame: Frame, targetUrl: string): boolean {
+    let isAllowed = true;
+    this.emit('willFrameNavigate', {
+      frame,
+      targetUrl,
+      isMainFrame: frame === this.frames.root,
+      preventDefault: () => {
+        isAllowed = false;
+      },
+    });
+    return isAllowed;
+  }
+
+  private receive(document: FrameDocument, message: FromPage): void {
+    if (message.kind !== 'hello') return this.options.onMessage?.(this, document, message);
+    // Only a top frame has a bridge; the browser, not the message, says where this one comes from.
+    if (document.frame !== this.frames.root) return;
+    this.listener = document;
+    document.gone.signal.addEventListener('abort', () => {
+      if (this.listener === document) this.listener = null;
+    });
+  }
+
+  /** What is sent in one go travels together: far faster than one by one, and still in order. */
+  private deliver(message: ToPage): void {
+    this.outbox.push(JSON.stringify(message));
+    if (this.outbox.length === 1) queueMicrotask(() => this.flush());
+  }
+
+  private flush(): void {
+    const messages = this.outbox;
+    this.outbox = [];
+    const { listener } = this;
+    if (!listener) return;
+    let batch: string[] = [];
+    let length = 0;
+    const deliverBatch = () => {
+      whileItLasts(
+        listener.session.send('Runtime.callFunctionOn', {
+          uniqueContextId: listener.contextId,
+          functionDeclaration: `function (batch) { ${DELIVER_FUNCTION}(batch) }`,
+          arguments: [{ value: `[${batch.join()}]` }],
+          silent: true,
+        }),
+      );
+      batch = [];
+      length = 0;
+    };
+    for (const message of messages) {
+      batch.push(message);
+      length += message.length;
+      if (length > LONGEST_BATCH) deliverBatch();
+    }
+    if (batch.length > 0) deliverBatch();
+  }
+}
+
+const CONSOLE_LEVELS: Record<string, ConsoleMessage['level']> = {
+  debug: 'debug',
+  warning: 'warning',
+  error: 'error',
+  assert: 'error',
+};

@@ -1,0 +1,32 @@
+/**
+ * What the page and the main process say to each other. Every message is one JSON text.
+ *
+ * Loaded on both sides, so it imports nothing.
+ */
+
+/** The function by which the bridge script reaches the browser. No other script of the page ever sees it. */
+export const POST_FUNCTION = '__halvoranPost';
+/** The function that the browser calls in the page, with a list of messages. */
+export const DELIVER_FUNCTION = '__halvoranDeliver';
+
+export type FromPage =
+  /** The bridge script runs and listens. */
+  | { kind: 'hello' }
+  | { kind: 'request'; id: number; channel: string; args: PackedList }
+  | { kind: 'message'; channel: string; args: PackedList };
+
+export type ToPage =
+  | { kind: 'message'; channel: string; args: PackedList }
+  | { kind: 'answer'; id: number; value?: unknown }
+  | { kind: 'refusal'; id: number; name: string; message: string };
+
+/** A list of arguments. Unlike a JSON list it keeps those that are undefined. */
+export type PackedList = { length: number; [position: number]: unknown };
+
+export function packList(args: unknown[]): PackedList {
+  return Object.assign({ length: args.length }, args);
+}
+
+export function unpackList(packed: PackedList): unknown[] {
+  return Array.from(packed);
+}

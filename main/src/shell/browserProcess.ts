@@ -1,0 +1,163 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import type { Readable, Writable } from 'node:stream';
+import { setTimeout as wait } from 'node:timers/promises';
+import { findBrowser } from '../../../scripts/browser.mjs';
+import { SPAWN_MARKER_INSTANCE_ENV, SPAWN_MARKER_WORKTREE_ENV } from '../utils/spawnMarker';
+import { DevToolsPipe, type DevToolsSession, whileItLasts } from './devToolsPipe';
+import { Events } from './events';
+
+export interface BrowserOptions {
+  /** The folder of the browser's own files. Only one browser can use it at a time. */
+  profile: string;
+  /** What its first window shows. */
+  startUrl: string;
+  headless: boolean;
+  /** More switches for the browser, as given on the program's command line. */
+  switches: string[];
+}
+
+/** Far off every screen: a window is hidden until it is moved back. */
+export const HIDDEN_POSITION = -32_000;
+
+const SWITCHES = [
+  '--remote-debugging-pipe',
+  `--window-position=${HIDDEN_POSITION},${HIDDEN_POSITION}`,
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--hide-crash-restore-bubble',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-extensions',
+  '--disable-sync',
+  // A window that is covered or off the screen must paint too, or a hidden start would never end.
+  '--disable-backgrounding-occluded-windows',
+  '--disable-features=CalculateNativeWinOcclusion,Translate,MediaRouter',
+  // The profile holds no passwords, so the browser need not ask for the user's keychain.
+  '--password-store=basic',
+  '--use-mock-keychain',
+  '--class=Halvoran',
+];
+
+const LAUNCH_ATTEMPTS = 20;
+const ENDING_MS = 3000;
+
+type BrowserEvents = {
+  pageClosed: [targetId: string];
+  /** A window that nobody of ours opened. It is closed before it shows anything. */
+  extraWindow: [openerFrameId: string | undefined];
+  exit: [code: number | null, signal: string | null];
+};
+
+interface PageTarget {
+  targetId: string;
+  sessionId: string;
+}
+
+/** An installed Chromium that this process started and that ends with it. */
+export class BrowserProcess extends Events<BrowserEvents> {
+  private constructor(
+    private readonly child: ChildProcess,
+    readonly pipe: DevToolsPipe,
+    readonly session: DevToolsSession,
+    readonly version: string,
+    /** What the window shows that opened with the browser. */
+    readonly firstPage: PageTarget,
+  ) {
+    super();
+    child.on('exit', (code, signal) => {
+      this.emit('pageClosed', firstPage.targetId);
+      this.emit('exit', code, signal);
+    });
+    session.on('Target.detachedFromTarget', ({ targetId = '' }) => this.emit('pageClosed', targetId));
+    session.on('Target.attachedToTarget', ({ targetInfo: { targetId, openerFrameId } }) => {
+      whileItLasts(session.send('Target.closeTarget', { targetId }));
+      this.emit('extraWindow', openerFrameId);
+    });
+  }
+
+  static async launch(options: BrowserOptions): Promise<BrowserProcess> {
+    const path = browserPath();
+    for (let attempt = 1; ; attempt++) {
+      const child = start(path, options);
+      const [, , , toBrowser, fromBrowser] = child.stdio as unknown as [null, null, null, Writable, Readable];
+      const pipe = new DevToolsPipe(toBrowser, fromBrowser);
+      const session = pipe.session();
+      try {
+        const opened = Promise.all([session.send('Browser.getVersion'), attachToFirstPage(session)]);
+        const gaveUp = once(child, 'exit').then(() => Promise.reject(new Error('It ended at once.')));
+        gaveUp.catch(() => {}); // a browser that ends later ends like any other
+        const [{ product }, firstPage] = await Promise.race([opened, gaveUp]);
+        return new BrowserProcess(child, pipe, session, product, firstPage);
+      } catch (error) {
+        // The browser of a killed run may still hold the profile; then the new one gives up at once.
+        if (attempt === LAUNCH_ATTEMPTS) throw new Error(`${path} does not start.`, { cause: error });
+        await wait(100);
+      }
+    }
+  }
+
+  /** Lets the browser write down what its pages stored, and ends it firmly if that takes too long. */
+  async close(): Promise<void> {
+    if (this.child.exitCode !== null || this.child.signalCode !== null) return;
+    const ended = new Promise<void>((resolve) => this.child.once('exit', () => resolve()));
+    whileItLasts(this.session.send('Browser.close'));
+    await Promise.race([ended, wait(ENDING_MS, undefined, { ref: false })]);
+    this.child.kill('SIGKILL');
+  }
+}
+
+/** Every later window is attached as well, and held back before its first document. */
+async function attachToFirstPage(session: DevToolsSession): Promise<PageTarget> {
+  const first = new Promise<PageTarget>((resolve) => {
+    const take = (event: { sessionId: string; targetInfo: { targetId: string } }) => {
+      session.off('Target.attachedToTarget', take);
+      resolve({ targetId: event.targetInfo.targetId, sessionId: event.sessionId });
+    };
+    session.on('Target.attachedToTarget', take);
+  });
+  const onlyPages = [{ type: 'page' }];
+  await session.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: onlyPages,
+  });
+  return first;
+}
+
+export function browserPath(): string {
+  const path = findBrowser();
+  if (!path) throw new Error('The window needs Chrome, Chromium, Edge or Brave, and none is installed.');
+  return path;
+}
+
+function start(path: string, options: BrowserOptions): ChildProcess {
+  const isRoot = process.getuid?.() === 0;
+  const child = spawn(
+    path,
+    [
+      ...SWITCHES,
+      `--user-data-dir=${options.profile}`,
+      ...(options.headless ? ['--headless=new'] : []),
+      // Chromium's sandbox refuses to work for root, and complains in the window without the second switch.
+      ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
+      ...options.switches,
+      `--app=${options.startUrl}`,
+    ],
+    {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      // Ctrl-C in a terminal reaches this process alone, which then closes the window in its own order.
+      detached: process.platform !== 'win32',
+      env: withoutSpawnMarker(process.env),
+    },
+  );
+  child.on('error', () => {}); // the pipe closes as well, and that is where it is noticed
+  return child;
+}
+
+/** The marker would make the user's own window look like something an agent left behind. */
+function withoutSpawnMarker(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const { [SPAWN_MARKER_INSTANCE_ENV]: _instance, [SPAWN_MARKER_WORKTREE_ENV]: _worktree, ...rest } = env;
+  return rest;
+}

@@ -1,0 +1,161 @@
+import type { DevToolsSession } from './devToolsPipe';
+import type { ShellFrame } from './page';
+
+/** One document in one frame, from its first script to the reload or navigation that ends it. */
+export interface FrameDocument {
+  readonly frame: Frame;
+  readonly session: DevToolsSession;
+  /** Unlike the browser's short number, never used again for another document. */
+  readonly contextId: string;
+  readonly gone: AbortController;
+}
+
+let lastRoutingId = 0;
+
+export class Frame implements ShellFrame {
+  readonly routingId = ++lastRoutingId;
+  document: FrameDocument | null = null;
+  readonly ownChildren: Frame[] = [];
+  private isGone = false;
+
+  constructor(
+    /** The browser's name for the frame. */
+    readonly id: string,
+    readonly ownParent: Frame | null,
+    public session: DevToolsSession,
+    public address = '',
+  ) {
+    ownParent?.ownChildren.push(this);
+  }
+
+  get url(): string {
+    return this.alive().address;
+  }
+
+  get parent(): ShellFrame | null {
+    return this.alive().ownParent;
+  }
+
+  get children(): ShellFrame[] {
+    return [...this.alive().ownChildren];
+  }
+
+  isDestroyed(): boolean {
+    return this.isGone;
+  }
+
+  async executeJavaScript(code: string): Promise<unknown> {
+    const document = this.alive().document;
+    if (!document) throw new Error('The frame shows no document yet.');
+    const { result, exceptionDetails } = await document.session.send('Runtime.evaluate', {
+      expression: code,
+      uniqueContextId: document.contextId,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  endDocument(): void {
+    this.document?.gone.abort();
+    this.document = null;
+  }
+
+  end(): void {
+    this.endDocument();
+    this.isGone = true;
+    const siblings = this.ownParent?.ownChildren;
+    siblings?.splice(siblings.indexOf(this), 1);
+  }
+
+  private alive(): this {
+    if (this.isGone) throw new Error('The frame is gone.');
+    return this;
+  }
+}
+
+/**
+ * The frames of one page and the documents they show, as the browser reports them. A frame may move between
+ * processes; the browser then speaks of it in another session.
+ */
+export class FrameTree {
+  readonly root: Frame;
+  private readonly frames = new Map<string, Frame>();
+  private readonly documents = new Map<DevToolsSession, Map<number, FrameDocument>>();
+
+  constructor(rootId: string, session: DevToolsSession) {
+    this.root = new Frame(rootId, null, session);
+    this.frames.set(rootId, this.root);
+  }
+
+  get(id: string): Frame | null {
+    return this.frames.get(id) ?? null;
+  }
+
+  /** The document that runs in a context which the session knows by this number. */
+  documentOf(session: DevToolsSession, contextNumber: number): FrameDocument | null {
+    return this.documents.get(session)?.get(contextNumber) ?? null;
+  }
+
+  /** A document that began in another process is not announced again, so its address comes with the move. */
+  moved(id: string, url: string): void {
+    const frame = this.get(id);
+    if (frame && url) frame.address = url;
+  }
+
+  follow(session: DevToolsSession): void {
+    const documents = new Map<number, FrameDocument>();
+    this.documents.set(session, documents);
+
+    session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
+      const known = this.get(frameId);
+      if (known) known.session = session;
+      else this.frames.set(frameId, new Frame(frameId, this.get(parentFrameId), session));
+    });
+    session.on('Page.frameNavigated', ({ frame: { id, url, urlFragment = '' } }) => {
+      const frame = this.get(id);
+      if (!frame) return;
+      for (const child of [...frame.ownChildren]) this.remove(child);
+      frame.session = session;
+      frame.address = url + urlFragment;
+    });
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      const frame = this.get(frameId);
+      if (frame) frame.address = url;
+    });
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      if (reason === 'swap') return; // it lives on in another process
+      const frame = this.get(frameId);
+      if (frame) this.remove(frame);
+    });
+
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      const frame = this.get(context.auxData?.frameId ?? '');
+      if (!frame || !context.auxData?.isDefault) return;
+      frame.endDocument();
+      frame.document = { frame, session, contextId: context.uniqueId, gone: new AbortController() };
+      documents.set(context.id, frame.document);
+    });
+    const end = (number: number) => {
+      const document = documents.get(number);
+      documents.delete(number);
+      document?.gone.abort();
+      if (document && document.frame.document === document) document.frame.document = null;
+    };
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => end(executionContextId));
+    session.on('Runtime.executionContextsCleared', () => [...documents.keys()].forEach(end));
+  }
+
+  /** With all frames below it. */
+  remove(frame: Frame): void {
+    for (const child of [...frame.ownChildren]) this.remove(child);
+    frame.end();
+    this.frames.delete(frame.id);
+  }
+
+  unfollow(session: DevToolsSession): void {
+    for (const document of this.documents.get(session)?.values() ?? []) document.gone.abort();
+    this.documents.delete(session);
+  }
+}

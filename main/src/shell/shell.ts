@@ -1,0 +1,53 @@
+import { join } from 'node:path';
+import { DesktopApp, type ShellApp } from './app';
+import { BrowserHost } from './browserHost';
+import { MessageHub, type Messaging } from './messaging';
+import { BrowserWindow, type Rectangle, type ShellWindow } from './window';
+
+export interface ShellOptions {
+  dataDirectory: string;
+  /** Without a screen the browser runs all the same, and nobody sees it. */
+  headless: boolean;
+  /** Handed on to the browser, for whoever wants to look into it. */
+  browserSwitches?: string[];
+}
+
+export interface WindowOptions {
+  bounds: Rectangle;
+  /** Runs ahead of the page's scripts and is its only way to the main process. */
+  bridgeScript: string;
+}
+
+/** The desktop as the rest of the program sees it. */
+export interface Shell {
+  readonly app: ShellApp;
+  readonly messaging: Messaging;
+  /** The window stays hidden until `show`. */
+  openWindow(options: WindowOptions): Promise<ShellWindow>;
+}
+
+export function createShell({ dataDirectory, headless, browserSwitches = [] }: ShellOptions): Shell {
+  const host = new BrowserHost({
+    profile: join(dataDirectory, 'browser'),
+    headless,
+    switches: browserSwitches,
+  });
+  const app = new DesktopApp(dataDirectory, host);
+  const messaging = new MessageHub();
+
+  return {
+    app,
+    messaging,
+    async openWindow({ bounds, bridgeScript }) {
+      const browser = await host.start();
+      const window = await BrowserWindow.open(browser, bounds, {
+        bridgeScript,
+        onMessage: (page, document, message) => messaging.receive(page, document, message),
+      });
+      window.on('closed', () => {
+        void host.close().then(() => app.emit('allWindowsClosed'));
+      });
+      return window;
+    },
+  };
+}

@@ -1,0 +1,2 @@
+export function findBrowser(preferred?: string): string | undefined;
+export function ensureBrowser(): void;
