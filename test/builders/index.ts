@@ -4,5 +4,6 @@ export { insertFullRow } from './insertFullRow';
 export { insertRow } from './insertRow';
 export { migratedDatabase, migratedDatabaseService } from './migratedDatabase';
 export { type OlderDatabase, olderDatabase } from './olderDatabase';
+export { type ProjectWithSession, projectWithSession } from './projectWithSession';
 export { type RecordingLogger, recordingLogger } from './recordingLogger';
 export { temporaryFolder } from './temporaryFolder';
