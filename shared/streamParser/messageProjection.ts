@@ -1,0 +1,244 @@
+import type {
+  MessageMetadata,
+  MessageSegment,
+  ToolCall,
+  ToolResult,
+  UnifiedMessage,
+} from '../types/unifiedMessage';
+import { withoutAbsent } from '../utils/withoutAbsent';
+import { isFailedTaskStatus, isTerminalTaskStatus, resolveTaskKind } from './backgroundTasks';
+import {
+  type AssistantEvent,
+  type ClaudeStreamEvent,
+  type ContentBlock,
+  isUnknownStreamEvent,
+  type ResultEvent,
+  type ToolResultBlock,
+  type UnknownStreamEvent,
+  type UserEvent,
+} from './claudeStreamEvent';
+
+type SystemEvent = Extract<ClaudeStreamEvent, { type: 'system' }>;
+
+interface BackgroundTask {
+  type?: string;
+  subagentType?: string;
+  description?: string;
+  /** The line that told of the task's end. */
+  line?: { text: { content: string }; metadata: MessageMetadata };
+}
+
+/** What Claude Code writes into the conversation when somebody stops it. */
+const INTERRUPTED_TEXT = /^\[Request interrupted by user.*\]$/;
+
+/**
+ * Turns the events of one transcript, in order, into the messages of a chat.
+ *
+ * A returned message stays alive: later events add segments to it and settle its tool calls. Keep these
+ * very records, and copy them only after the last event that should show.
+ */
+export class MessageProjection {
+  private readonly toolCalls = new Map<string, ToolCall>();
+  /** Results that came before their call. */
+  private readonly waitingResults = new Map<string, ToolResult>();
+  private readonly assistantMessages = new Map<string, UnifiedMessage>();
+  private readonly tasks = new Map<string, BackgroundTask>();
+  private newest: UnifiedMessage | null = null;
+  private lastNumber = 0;
+
+  constructor(
+    private readonly runId: string,
+    private readonly logger?: { warn(message: string): void },
+  ) {}
+
+  /** The message that begins with this event, or null when none does. */
+  project(event: ClaudeStreamEvent | UnknownStreamEvent): UnifiedMessage | null {
+    try {
+      const message = this.messageFor(event);
+      this.newest = message ?? this.newest;
+      return message;
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : String(error);
+      this.logger?.warn(
+        `[MessageProjection] runId=${this.runId} unexpected error projecting event: ${reason}`,
+      );
+      return null;
+    }
+  }
+
+  private messageFor(event: ClaudeStreamEvent | UnknownStreamEvent): UnifiedMessage | null {
+    if (isUnknownStreamEvent(event)) return null;
+    switch (event.type) {
+      case 'assistant':
+        return event.parent_tool_use_id
+          ? this.followSubagent(event, event.parent_tool_use_id)
+          : this.projectAssistant(event);
+      case 'user':
+        return this.projectUser(event);
+      case 'system':
+        return this.projectSystem(event);
+      case 'result':
+        return this.projectResult(event);
+      default:
+        return null; // the pieces of a "stream_event" arrive again whole
+    }
+  }
+
+  /** Claude Code sends each finished block of a message in a frame of its own, all with the message's id. */
+  private projectAssistant({ message }: AssistantEvent): UnifiedMessage | null {
+    const segments = message.content.map((block) => this.segmentFor(block));
+    const begun = message.id === undefined ? undefined : this.assistantMessages.get(message.id);
+    if (begun) {
+      begun.segments.push(...segments);
+      return null;
+    }
+    if (segments.length === 0) return null;
+    const created = createMessage(message.id ?? this.nextId('assistant_msg'), 'assistant', segments);
+    this.assistantMessages.set(created.id, created);
+    return created;
+  }
+
+  private segmentFor(block: ContentBlock): MessageSegment {
+    switch (block.type) {
+      case 'text':
+        return { type: 'text', content: block.text };
+      case 'thinking':
+        return { type: 'thinking', content: block.thinking };
+      case 'tool_use':
+        return { type: 'tool_call', tool: this.openToolCall(block) };
+    }
+  }
+
+  /** A sub-agent's words stay out of the chat; what it does shows below the call that started it. */
+  private followSubagent({ message }: AssistantEvent, parentId: string): null {
+    const parent = this.toolCalls.get(parentId);
+    for (const block of message.content) {
+      if (block.type !== 'tool_use') continue;
+      const call = this.openToolCall(block);
+      if (parent) (parent.childToolCalls ??= []).push(call);
+    }
+    return null;
+  }
+
+  private openToolCall({ id, name, input }: Extract<ContentBlock, { type: 'tool_use' }>): ToolCall {
+    const call: ToolCall = { id, name, input, status: 'pending' };
+    this.toolCalls.set(id, call);
+    const result = this.waitingResults.get(id);
+    if (result) settleToolCall(call, result);
+    return call;
+  }
+
+  private projectUser(event: UserEvent): UnifiedMessage | null {
+    const segments: MessageSegment[] = [];
+    for (const block of event.message.content) {
+      if (block.type === 'tool_result') this.takeToolResult(block);
+      else if (block.text) segments.push({ type: 'text', content: block.text });
+    }
+    const [first] = segments;
+    if (!first || event.parent_tool_use_id || event.isSynthetic) return null;
+    if (first.type === 'text' && INTERRUPTED_TEXT.test(first.content)) return this.interruption();
+    return createMessage(event.uuid ?? this.nextId('user_msg'), 'user', segments);
+  }
+
+  private takeToolResult({ tool_use_id, content = '', is_error = false }: ToolResultBlock): void {
+    const result = {
+      content: typeof content === 'string' ? content : JSON.stringify(content),
+      isError: is_error,
+    };
+    const call = this.toolCalls.get(tool_use_id);
+    if (call) settleToolCall(call, result);
+    else this.waitingResults.set(tool_use_id, result);
+  }
+
+  private projectSystem(event: SystemEvent): UnifiedMessage | null {
+    switch (event.subtype) {
+      case 'task_started':
+        this.tasks.set(event.task_id, {
+          type: event.task_type,
+          subagentType: event.subagent_type,
+          description: event.description,
+        });
+        return null;
+      case 'task_notification':
+        return this.settleTask(event.task_id, event.status, event.summary);
+      case 'task_updated': {
+        const { status } = event.patch;
+        return status && isTerminalTaskStatus(status) ? this.settleTask(event.task_id, status) : null;
+      }
+      case 'assistant_interrupted':
+        return this.interruption();
+      default:
+        return null;
+    }
+  }
+
+  /** A task may report its end twice, first bare and then with a summary. Both make one line. */
+  private settleTask(taskId: string, status: string, summary?: string): UnifiedMessage | null {
+    const task = this.tasks.get(taskId) ?? {};
+    if (task.line) {
+      if (summary) task.line.text.content = summary;
+      task.line.metadata.taskStatus = status;
+      return null;
+    }
+    const content = summary || (isFailedTaskStatus(status) && describeFailure(status, task.description));
+    if (!content) return null;
+    const text = { type: 'text' as const, content };
+    const metadata: MessageMetadata = withoutAbsent({
+      systemSubtype: 'task_complete',
+      taskId,
+      taskStatus: status,
+      taskKind: resolveTaskKind(task.type, task.subagentType),
+      subagentType: task.subagentType,
+      taskDescription: task.description,
+    });
+    this.tasks.set(taskId, { ...task, line: { text, metadata } });
+    return createMessage(this.nextId('task_notification_msg'), 'system', [text], metadata);
+  }
+
+  private projectResult(event: ResultEvent): UnifiedMessage | null {
+    if (!event.is_error) return null;
+    if (event.terminal_reason?.startsWith('aborted')) return this.interruption();
+    const reason = event.result || event.errors?.filter(Boolean).join('\n');
+    if (!reason) return null;
+    return this.systemLine('error_msg', `Error: ${reason}`, {
+      systemSubtype: 'error',
+      duration: event.duration_ms,
+      cost: event.total_cost_usd,
+    });
+  }
+
+  /** The agent tool and the system both report that a turn was stopped, in any order. */
+  private interruption(): UnifiedMessage | null {
+    if (this.newest?.metadata?.systemSubtype === 'interrupted') return null;
+    return this.systemLine('interrupted_msg', 'Interrupted', { systemSubtype: 'interrupted' });
+  }
+
+  private systemLine(idPrefix: string, content: string, metadata: MessageMetadata): UnifiedMessage {
+    const text = { type: 'text' as const, content };
+    return createMessage(this.nextId(idPrefix), 'system', [text], withoutAbsent(metadata));
+  }
+
+  private nextId(prefix: string): string {
+    this.lastNumber += 1;
+    return `${prefix}_${this.lastNumber}`;
+  }
+}
+
+function createMessage(
+  id: string,
+  role: UnifiedMessage['role'],
+  segments: MessageSegment[],
+  metadata?: MessageMetadata,
+): UnifiedMessage {
+  return withoutAbsent({ id, role, timestamp: new Date().toISOString(), segments, metadata });
+}
+
+/** On the record itself, so that every message that holds the call shows it. */
+function settleToolCall(call: ToolCall, result: ToolResult): void {
+  call.result = result;
+  call.status = result.isError ? 'error' : 'success';
+}
+
+function describeFailure(status: string, description?: string): string {
+  return description ? `Task ${status}. ${description}` : `Task ${status}.`;
+}

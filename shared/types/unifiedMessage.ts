@@ -1,0 +1,49 @@
+import type { TaskKind } from '../streamParser/backgroundTasks';
+
+/** One message of a chat as every transcript of the system shows it, whichever agent wrote it. */
+export interface UnifiedMessage {
+  id: string;
+  role: 'user' | 'assistant' | 'system';
+  /** ISO 8601 in UTC. */
+  timestamp: string;
+  segments: MessageSegment[];
+  metadata?: MessageMetadata;
+}
+
+export type MessageSegment =
+  | { type: 'text'; content: string }
+  | { type: 'thinking'; content: string }
+  | { type: 'tool_call'; tool: ToolCall };
+
+export interface ToolCall {
+  id: string;
+  name: string;
+  input: Record<string, unknown>;
+  status: 'pending' | 'success' | 'error';
+  result?: ToolResult;
+  /** What a sub-agent did that this call started. */
+  childToolCalls?: ToolCall[];
+}
+
+export interface ToolResult {
+  content: string;
+  isError: boolean;
+}
+
+/** What a system line is about. Producers of other messages may add fields of their own. */
+export interface MessageMetadata {
+  systemSubtype?: 'task_complete' | 'error' | 'interrupted';
+
+  /** Of a background task that has ended. */
+  taskId?: string;
+  taskStatus?: string;
+  taskKind?: TaskKind;
+  subagentType?: string;
+  taskDescription?: string;
+
+  /** Of a failed turn: milliseconds and dollars. */
+  duration?: number;
+  cost?: number;
+
+  [field: string]: unknown;
+}
