@@ -41,7 +41,7 @@ test('a command line hands values to the shell unread and stops at the first fai
     return execFileSync(shell, args, { cwd: folder, encoding: 'utf8', stdio: 'pipe' });
   };
   expect(run([`cd ${escapeShellArg(folder)}`, 'printf "%s" "$VALUE$EMPTY"'])).toBe(value);
-  expect(() => run(['false', 'touch stolen'])).toThrow();
+  expect(() => run(['false', 'touch stolen'])).toThrow(/^Command failed/);
   expect(existsSync(join(folder, 'stolen'))).toBe(false);
 });
 
