@@ -1,0 +1,55 @@
+import type { RequestEnvelope } from '../types/requestEnvelope';
+import type { PUSH_CHANNELS, REQUEST_CHANNELS } from './channels';
+
+export type Unsubscribe = () => void;
+
+export interface PageLogLine {
+  level: 'log' | 'info' | 'warn' | 'error' | 'debug';
+  args: string[];
+  source: string;
+}
+
+/** What a request channel takes and answers. The line comes with the channel's handler. */
+export interface Requests {
+  'console:log': (line: PageLogLine) => Promise<void>;
+  'halvoran:approveRun': () => Promise<RequestEnvelope>;
+}
+
+/** What a push channel carries. The line comes with whoever pushes. */
+export interface PushedValues {
+  'main-log': [level: string, message: string];
+}
+
+type Request<Channel> = Channel extends keyof Requests
+  ? Requests[Channel]
+  : (...args: unknown[]) => Promise<unknown>;
+
+type Subscription<Channel> = (
+  callback: (
+    ...values: Channel extends keyof PushedValues ? PushedValues[Channel] : [value: unknown]
+  ) => void,
+) => Unsubscribe;
+
+type RequestGroups = {
+  [Group in keyof typeof REQUEST_CHANNELS]: {
+    [Method in keyof (typeof REQUEST_CHANNELS)[Group]]: Request<(typeof REQUEST_CHANNELS)[Group][Method]>;
+  };
+};
+
+type PushGroups = {
+  [Group in keyof typeof PUSH_CHANNELS]: {
+    [Method in keyof (typeof PUSH_CHANNELS)[Group]]: Subscription<(typeof PUSH_CHANNELS)[Group][Method]>;
+  };
+};
+
+export type DesktopApi = RequestGroups &
+  PushGroups & {
+    /** The same short list as `desktopBridge.invoke`. */
+    invoke(channel: string, ...args: unknown[]): Promise<unknown>;
+    telemetry: {
+      /** Counts a use. Nothing answers, and nothing fails. */
+      track(event: { eventName: string; properties?: Record<string, unknown> }): void;
+      /** Whether the main process reports errors in this run. */
+      isSentryActive(): boolean;
+    };
+  };

@@ -1,0 +1,39 @@
+/**
+ * What the page finds in its global scope, and the channels behind it.
+ *
+ *   desktopRpc     carries the typed RPC tree; the page uses it through renderer/src/rpc.ts
+ *   desktopApi     one method per named request or push channel, see channels.ts
+ *   desktopBridge  the few requests whose channel is only known at run time, and the pushes per id
+ *
+ * Used by the page, the bridge script and the main process alike.
+ */
+import type { DesktopApi, Unsubscribe } from './desktopApi';
+
+export { PUSH_CHANNELS, REQUEST_CHANNELS } from './channels';
+export type { DesktopApi, PageLogLine, PushedValues, Requests, Unsubscribe } from './desktopApi';
+
+/** Carries every message of the RPC tree, in both directions. */
+export const RPC_CHANNEL = 'halvoran:rpc';
+
+/** Pushes whose channel ends in the id of a run or a terminal. */
+export const BRIDGED_EVENT_PREFIXES = ['halvoran:stream:', 'halvoran:pty:', 'halvoran:shell:'] as const;
+
+export interface DesktopBridge {
+  /** Rejects for every channel that is not on the bridge script's short list. */
+  invoke(channel: string, ...args: unknown[]): Promise<unknown>;
+  /** Subscribes to a per-id channel. Undefined for any other one, which is never subscribed. */
+  on(channel: string, callback: (...args: never[]) => void): Unsubscribe | undefined;
+}
+
+export interface DesktopRpc {
+  send(message: unknown): void;
+  onMessage(callback: (message: unknown) => void): Unsubscribe;
+}
+
+declare global {
+  interface Window {
+    readonly desktopRpc: DesktopRpc;
+    readonly desktopApi: DesktopApi;
+    readonly desktopBridge: DesktopBridge;
+  }
+}
