@@ -117,9 +117,8 @@ test.each<[string, AgentStreamEvent, object]>([
 test('every event of a real turn becomes a frame that narrows to itself', () => {
   for (const event of [...recordedTurn('codex'), ...recordedTurn('omp')].filter(isAgentStreamEvent)) {
     const frame = agentStreamEventToClaudeStreamEvent(event);
-    const narrowed = new TypedEventNarrowing().narrow(frame);
-    if (event.type === 'agent_unknown') expect(narrowed).toHaveProperty('kind', '__unknown__');
-    else expect(narrowed).toStrictEqual(frame);
+    const narrowed = event.type === 'agent_unknown' ? { kind: '__unknown__', raw: frame } : frame;
+    expect(new TypedEventNarrowing().narrow(frame)).toStrictEqual(narrowed);
   }
 });
 
