@@ -3,7 +3,7 @@ export { type GitProject, gitProject } from './gitProject';
 export { insertFullRow } from './insertFullRow';
 export { insertRow } from './insertRow';
 export { migratedDatabase, migratedDatabaseService } from './migratedDatabase';
-export { type OlderDatabase, olderDatabase } from './olderDatabase';
+export { type OlderDatabase, olderDatabase, olderRun } from './olderDatabase';
 export { type ProjectWithSession, projectWithSession } from './projectWithSession';
 export { type RecordingLogger, recordingLogger } from './recordingLogger';
 export { temporaryFolder } from './temporaryFolder';

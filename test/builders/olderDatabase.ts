@@ -5,6 +5,7 @@ import { onTestFinished } from 'vitest';
 import { listMigrationFiles, migrationNumber } from '../../main/src/database/migrationFiles';
 import { runFileBasedMigrations } from '../../main/src/database/migrationRunner';
 import { shippedFile } from '../../main/src/shippedFile';
+import { insertRow } from './insertRow';
 import { recordingLogger } from './recordingLogger';
 import { temporaryFolder } from './temporaryFolder';
 
@@ -30,4 +31,13 @@ export function olderDatabase(newest: number): OlderDatabase {
   };
   upgrade(newest);
   return { db, upgrade };
+}
+
+/** The same with the project 1, the workflow "flow" and a run of it, "run". */
+export function olderRun(newest: number): OlderDatabase {
+  const older = olderDatabase(newest);
+  insertRow(older.db, 'projects', { id: 1, name: 'Shop', path: '/shop' });
+  insertRow(older.db, 'workflows', { id: 'flow', name: 'sprint' });
+  insertRow(older.db, 'workflow_runs', { id: 'run', workflow_id: 'flow', project_id: 1 });
+  return older;
 }

@@ -1,41 +1,25 @@
 import { expect, test } from 'vitest';
-import { insertRow, olderDatabase } from '../../../test/builders';
-
-/** An older database with one project, one workflow and a run of it. */
-function olderRun(lastMigration: number) {
-  const older = olderDatabase(lastMigration);
-  insertRow(older.db, 'projects', { id: 1, name: 'Shop', path: '/shop' });
-  insertRow(older.db, 'workflows', { id: 'flow', name: 'sprint' });
-  insertRow(older.db, 'workflow_runs', { id: 'run', workflow_id: 'flow', project_id: 1 });
-  return older;
-}
+import { insertRow, olderRun } from '../../../test/builders';
 
 test('findings of delivered work come back when only the archiving of a session dismissed them', () => {
   const { db, upgrade } = olderRun(105);
-  const swept = { kind: 'finding', run: 'pr_open', resolved_by: 'user', resolution: 'session dismissed' };
-  const items = [
-    { ...swept, expected: 'pending' },
-    { ...swept, run: 'canceled', expected: 'dismissed' },
-    { ...swept, kind: 'permission', expected: 'dismissed' },
-    { ...swept, resolution: 'not worth it', expected: 'dismissed' },
-  ];
   for (const outcome of ['pr_open', 'canceled']) {
     insertRow(db, 'workflow_runs', { id: outcome, outcome, workflow_id: 'flow', project_id: 1 });
   }
-  items.forEach(({ run, expected: _, ...item }, index) => {
-    const dismissed = {
-      id: `${index}`,
-      project_id: 1,
-      run_id: run,
-      status: 'dismissed',
-      title: 'Slow query',
-    };
-    insertRow(db, 'review_items', { ...dismissed, ...item });
-  });
+  const swept = { kind: 'finding', run_id: 'pr_open', resolved_by: 'user', resolution: 'session dismissed' };
+  const items: [id: string, item: Record<string, unknown>, status: string][] = [
+    ['of delivered work', {}, 'pending'],
+    ['of canceled work', { run_id: 'canceled' }, 'dismissed'],
+    ['no finding', { kind: 'permission' }, 'dismissed'],
+    ['ruled out by the user', { resolution: 'not worth it' }, 'dismissed'],
+  ];
+  for (const [id, item] of items) {
+    insertRow(db, 'review_items', { id, project_id: 1, title: id, status: 'dismissed', ...swept, ...item });
+  }
 
   upgrade();
-  expect(db.prepare('SELECT status FROM review_items ORDER BY id').pluck().all()).toEqual(
-    items.map((item) => item.expected),
+  expect(db.prepare('SELECT id, status FROM review_items ORDER BY rowid').raw().all()).toEqual(
+    items.map(([id, , status]) => [id, status]),
   );
 });
 

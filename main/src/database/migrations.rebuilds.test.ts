@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { insertFullRow, insertRow, migratedDatabase, olderDatabase } from '../../../test/builders';
+import { insertFullRow, insertRow, migratedDatabase, olderRun } from '../../../test/builders';
 
 const run = { run_id: 'run' };
 const experiment = { kind: 'side_by_side', status: 'grading', winner_arm: 'B', promoted_arm: 'A' };
@@ -17,6 +17,8 @@ const connection = {
   selection_mode: 'manual',
   conflict_mode: 'manual',
 };
+const heldBack = { status_sync_mode: 'manual', pull_mode: 'manual', push_mode: 'manual' };
+const codex = { agent_provider: 'codex', agent_runtime: 'codex-sdk' };
 
 test.each<[string, lastMigration: number, rows: [table: string, given: Record<string, unknown>][]]>([
   [
@@ -78,12 +80,35 @@ test.each<[string, lastMigration: number, rows: [table: string, given: Record<st
       ['tracker_outbox', { connection_id: 'a id', kind: 'close_parent', state: 'in_flight' }],
     ],
   ],
+  [
+    'what sessions, variants and agent turns run on',
+    102,
+    [
+      ['sessions', { ...codex, project_id: 1, folder_id: null }],
+      ['workflow_variants', { ...codex, workflow_id: 'flow' }],
+      ['agent_invocations', { ...codex, ...run }],
+    ],
+  ],
+  [
+    'a link to a tracker with its conflict',
+    104,
+    [
+      ['tracker_connections', { ...connection, ...heldBack }],
+      ['entity_external_links', { connection_id: 'a id', entity_type: 'task', provider: 'plane' }],
+      ['tracker_conflicts', { connection_id: 'a id', link_id: 2, kind: 'remote_deleted', state: 'resolved' }],
+    ],
+  ],
+  [
+    'a proposal and the click it came from',
+    137,
+    [
+      ['agent_threads', {}],
+      ['agent_proposals', { thread_id: 'a id', kind: 'edit-workflow', status: 'executed' }],
+      ['widget_action_log', { proposal_id: 'a id' }],
+    ],
+  ],
 ])('an upgrade keeps %s', (_, lastMigration, rows) => {
-  const { db, upgrade } = olderDatabase(lastMigration);
-  db.pragma('foreign_keys = ON');
-  insertRow(db, 'projects', { id: 1, name: 'Shop', path: '/shop' });
-  insertRow(db, 'workflows', { id: 'flow', name: 'sprint' });
-  insertRow(db, 'workflow_runs', { id: 'run', workflow_id: 'flow', project_id: 1 });
+  const { db, upgrade } = olderRun(lastMigration);
   const before = rows.map(([table, given]) => [table, insertFullRow(db, table, given)] as const);
 
   upgrade();
@@ -112,4 +137,21 @@ test('a run holds one artifact of a type, but a document for each of its ideas',
   expect(artifacts.map(([atype, idea]) => [atype, idea, add.run(atype, idea).changes === 1])).toEqual(
     artifacts,
   );
+});
+
+test('an upgrade never gives the id of a deleted row to another one', () => {
+  const { db, upgrade } = olderRun(102);
+  insertRow(db, 'tracker_connections', { id: 'plane', project_id: 1, provider: 'plane' });
+  const link = { connection_id: 'plane', entity_type: 'task', entity_id: 'task', provider: 'plane' };
+  const addBoth = () => {
+    insertRow(db, 'agent_invocations', { ...run, ...codex, agent_invocation_id: 'turn' });
+    insertRow(db, 'entity_external_links', { ...link, external_id: 'issue' });
+  };
+  addBoth();
+  db.exec('DELETE FROM agent_invocations; DELETE FROM entity_external_links');
+
+  upgrade();
+  addBoth();
+  expect(db.prepare('SELECT id FROM agent_invocations').pluck().get()).toBe(2);
+  expect(db.prepare('SELECT id FROM entity_external_links').pluck().get()).toBe(2);
 });
