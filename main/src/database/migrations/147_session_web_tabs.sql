@@ -29,4 +29,4 @@ CREATE TABLE IF NOT EXISTS session_web_events (
   FOREIGN KEY (session_id) REFERENCES sessions(id) ON DELETE CASCADE
 );
 
-CREATE INDEX IF NOT EXISTS idx_session_web_events_session ON session_web_events (session_id, id);
+CREATE INDEX IF NOT EXISTS idx_session_web_events_session ON session_web_events (session_id, created_at);
