@@ -34,13 +34,12 @@ test('new projects get the board that old ones were migrated to', () => {
   seedDefaultBoard(db, 2); // changes nothing
 
   const board = (project: number) => {
-    const { created_at, updated_at, ...row } = db
-      .prepare('SELECT * FROM boards WHERE project_id = ?')
-      .get(project) as Record<string, unknown>;
-    const stages = db.prepare('SELECT * FROM board_stages WHERE board_id = ? ORDER BY position').all(row.id);
-    return JSON.parse(JSON.stringify({ row, stages }).replaceAll(`board-${project}-`, 'board-N-'));
+    const id = `board-${project}-default`;
+    const row = db.prepare('SELECT name, kind, is_default FROM boards WHERE id = ?').get(id);
+    const stages = db.prepare('SELECT * FROM board_stages WHERE board_id = ? ORDER BY position').all(id);
+    return JSON.parse(JSON.stringify({ row, stages }).replaceAll(id, 'its board'));
   };
-  expect(board(2)).toEqual({ ...board(1), row: { ...board(1).row, project_id: 2 } });
+  expect(board(2)).toEqual(board(1));
   expect(board(2).stages.map((stage: { label: string }) => stage.label)).toEqual([
     'Idea',
     'Ready for development',

@@ -3,8 +3,12 @@ import { insertRow, migratedDatabaseService, projectWithSession } from '../../..
 import type { DatabaseService } from '../database';
 
 const LONG_AGO = '2026-01-01 00:00:00';
-const RECENTLY = expect.not.stringContaining('2026-01-01');
 const STATUSES = ['pending', 'running', 'stopped', 'completed', 'failed'] as const;
+
+function when(time: string | null | undefined): string {
+  if (!time) return 'never';
+  return time === LONG_AGO ? 'long ago' : 'just now';
+}
 
 /** A session that last did something long ago. */
 function oldSession(given: { status?: string; idle_since?: string | null } = {}) {
@@ -89,19 +93,18 @@ describe('a change of status', () => {
   });
 
   test.each([
-    ['coming to rest starts the quiet time', 'running', null, { status: 'completed' }, RECENTLY],
-    ['so does a start that never got to run', 'pending', null, { status: 'stopped' }, RECENTLY],
-    ['resting on keeps it', 'completed', LONG_AGO, { status: 'stopped' }, LONG_AGO],
-    ['resting on invents none', 'completed', null, { status: 'completed' }, null],
-    ['work ends it', 'failed', LONG_AGO, { status: 'running' }, null],
-    ['a new name leaves it alone', 'stopped', LONG_AGO, { name: 'Renamed' }, LONG_AGO],
+    ['coming to rest starts the quiet time', 'running', null, { status: 'completed' }, 'just now'],
+    ['so does a start that never got to run', 'pending', null, { status: 'stopped' }, 'just now'],
+    ['resting on keeps it', 'completed', LONG_AGO, { status: 'stopped' }, 'long ago'],
+    ['resting on invents none', 'completed', null, { status: 'completed' }, 'never'],
+    ['work ends it', 'failed', LONG_AGO, { status: 'running' }, 'never'],
+    ['a new name leaves it alone', 'stopped', LONG_AGO, { name: 'Renamed' }, 'long ago'],
   ] as const)('%s', (_, status, idle_since, changes, expected) => {
     const { database, id } = oldSession({ status, idle_since });
-    expect(database.updateSession(id, changes)).toMatchObject({
-      ...changes,
-      idle_since: expected,
-      updated_at: RECENTLY,
-    });
+    const updated = database.updateSession(id, changes);
+    expect(updated).toMatchObject(changes);
+    expect(when(updated?.idle_since)).toBe(expected);
+    expect(when(updated?.updated_at)).toBe('just now');
   });
 
   test('takes only statuses that may be stored, except in a release', () => {
@@ -134,11 +137,9 @@ test('what a crash left busy has been quiet since it last did something', () => 
   const busy = database.getActiveSessions().map((session) => session.id);
   expect(busy).toEqual([id]);
   database.markSessionsAsStopped(busy);
-  expect(database.getSession(id)).toMatchObject({
-    status: 'stopped',
-    idle_since: LONG_AGO,
-    updated_at: RECENTLY,
-  });
+  const stopped = database.getSession(id);
+  expect(stopped).toMatchObject({ status: 'stopped', idle_since: LONG_AGO });
+  expect(when(stopped?.updated_at)).toBe('just now');
   expect(database.getSession(resting.id)?.status).toBe('completed');
 });
 
