@@ -1,34 +1,31 @@
 import type Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
-import { insertRow, olderDatabase } from '../../../test/builders';
+import { insertRow, olderRun } from '../../../test/builders';
 
 function addRun(db: Database.Database, id: string, columns: Record<string, unknown> = {}): void {
   insertRow(db, 'workflow_runs', { id, workflow_id: 'flow', project_id: 1, ...columns });
 }
 
-/** An older database with one project and its board, and one workflow. */
-function olderProject(lastMigration: number) {
-  const older = olderDatabase(lastMigration);
-  insertRow(older.db, 'projects', { id: 1, name: 'Shop', path: '/shop' });
+function olderRunWithBoard(lastMigration: number) {
+  const older = olderRun(lastMigration);
   insertRow(older.db, 'boards', { id: 'board', project_id: 1, name: 'Default board' });
-  insertRow(older.db, 'workflows', { id: 'flow', name: 'sprint' });
   return older;
 }
 
 test('what the arms of an experiment made is told apart', () => {
-  const { db, upgrade } = olderProject(52);
+  const { db, upgrade } = olderRunWithBoard(52);
   const stage = { board_id: 'board', label: 'Idea', color_oklch: '', position: 1, write_policy: 'asserted' };
   insertRow(db, 'board_stages', { id: 'stage', ...stage });
   insertRow(db, 'experiments', {
-    ...{
-      id: 'exp',
-      project_id: 1,
-      workflow_id: 'flow',
-      base_branch: 'main',
-      base_sha: '1',
-      variant_a_id: 'a',
-    },
-    ...{ variant_b_id: 'b', seed_idea_clone_a_id: 'seed of A', seed_idea_clone_b_id: 'seed of B' },
+    id: 'exp',
+    project_id: 1,
+    workflow_id: 'flow',
+    base_branch: 'main',
+    base_sha: '1',
+    variant_a_id: 'a',
+    variant_b_id: 'b',
+    seed_idea_clone_a_id: 'seed of A',
+    seed_idea_clone_b_id: 'seed of B',
   });
   const clone = { experiment_id: 'exp', arm: 'B', original_task_id: 'task', clone_task_id: 'clone for B' };
   insertRow(db, 'experiment_seed_tasks', clone);
@@ -64,7 +61,7 @@ test('what the arms of an experiment made is told apart', () => {
 });
 
 test('sessions and runs keep the runtime that their substrate stood for, and runs can be resumed', () => {
-  const { db, upgrade } = olderProject(58);
+  const { db, upgrade } = olderRun(58);
   const place = { initial_prompt: '', worktree_name: 'w', worktree_path: '/w', project_id: 1 };
   for (const substrate of [null, 'sdk', 'interactive']) {
     insertRow(db, 'sessions', { id: `${substrate}`, name: `${substrate}`, ...place, substrate });
@@ -77,7 +74,6 @@ test('sessions and runs keep the runtime that their substrate stood for, and run
     created_at: createdAt,
   });
   addRun(db, 'blank', { claude_session_id: '  ' });
-  addRun(db, 'new');
 
   upgrade();
   const runtimes = (table: string) =>
@@ -90,7 +86,7 @@ test('sessions and runs keep the runtime that their substrate stood for, and run
   expect(runtimes('workflow_runs')).toEqual([
     ['begun', 'claude-interactive'],
     ['blank', 'claude-sdk'],
-    ['new', 'claude-sdk'],
+    ['run', 'claude-sdk'],
   ]);
   expect(db.prepare('SELECT * FROM agent_invocations').all()).toEqual([
     expect.objectContaining({
@@ -107,7 +103,7 @@ test('sessions and runs keep the runtime that their substrate stood for, and run
 });
 
 test('a board gets the stage of running tasks, unless it has one at that place', () => {
-  const { db, upgrade } = olderProject(65);
+  const { db, upgrade } = olderRunWithBoard(65);
   insertRow(db, 'boards', { id: 'own', project_id: 1, name: 'Own board' });
   const stage = { board_id: 'own', label: 'Testing', color_oklch: '', position: 7, write_policy: 'asserted' };
   insertRow(db, 'board_stages', { id: 'testing', ...stage });
@@ -120,8 +116,7 @@ test('a board gets the stage of running tasks, unless it has one at that place',
 });
 
 test('the event log loses streamed pieces and second copies only, and an unreadable event stops nothing', () => {
-  const { db, upgrade } = olderProject(71);
-  addRun(db, 'run');
+  const { db, upgrade } = olderRun(71);
   const codex = 'codex_app_server_notification';
   const events: [type: string, payload: string, kept: boolean][] = [
     ['assistant', '{}', true],
@@ -143,7 +138,7 @@ test('the event log loses streamed pieces and second copies only, and an unreada
 });
 
 test('a tracker connection goes on as before: it sends no new issues, and a one-way one no states', () => {
-  const { db, upgrade } = olderProject(93);
+  const { db, upgrade } = olderRun(93);
   insertRow(db, 'tracker_connections', { id: 'one-way', project_id: 1, provider: 'linear', two_way: 0 });
   insertRow(db, 'tracker_connections', { id: 'two-way', project_id: 1, provider: 'plane' });
 
