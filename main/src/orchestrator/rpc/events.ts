@@ -1,0 +1,44 @@
+/**
+ * The process-wide emitters behind the page's subscriptions. Whoever changes something emits here, and only
+ * after the change is committed.
+ */
+import { EventEmitter } from 'node:events';
+
+/** "changed" with {runId, status}, once for every committed status write. */
+export const runStatusEvents = processWideEmitter();
+/** "transition" with a run's step transition. */
+export const stepTransitionEvents = processWideEmitter();
+/** "created" with {question}, "answered" with {questionId, runId, status}. */
+export const questionEvents = processWideEmitter();
+/** "created" with the pending approval, "decided" with {approvalId, decision}. */
+export const approvalEvents = processWideEmitter();
+/** "detected" with {runId, approvalId?, reason, detectedAt}. */
+export const stuckRunEvents = processWideEmitter();
+/** One channel per project, with the whole comment and batch lists of the document that changed. */
+export const feedbackEvents = processWideEmitter();
+/** "statusChanged" with {experimentId, projectId, status}. */
+export const experimentEvents = processWideEmitter();
+
+export function feedbackProjectChannel(projectId: number): string {
+  return `feedback-project-${projectId}`;
+}
+
+export function emitRunStatusChanged(runId: string, status: string): void {
+  emitGuarded(runStatusEvents, 'changed', { runId, status });
+}
+
+/** Reaches every listener. One that throws harms neither the others nor the work that has just been done. */
+export function emitGuarded(emitter: EventEmitter, eventName: string, payload: unknown): void {
+  for (const listener of emitter.rawListeners(eventName)) {
+    try {
+      listener.call(emitter, payload);
+    } catch (error) {
+      console.error(`[Events] A listener of "${eventName}" failed:`, error);
+    }
+  }
+}
+
+/** Any number of subscriptions may listen. */
+function processWideEmitter(): EventEmitter {
+  return new EventEmitter().setMaxListeners(0);
+}
