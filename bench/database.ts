@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseService } from '../main/src/database/database';
+import { median, repeat, report, time } from './tools/measure';
 
 const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
 try {
@@ -60,27 +61,5 @@ function message(number: number): string {
   const usage = { input_tokens: 900, output_tokens: 80, cache_read_input_tokens: 12_000 };
   return JSON.stringify(
     number % 10 === 9 ? { type: 'result', usage, result: text } : { type: 'assistant', text },
-  );
-}
-
-function time(work: () => unknown): number {
-  const start = performance.now();
-  work();
-  return performance.now() - start;
-}
-
-function repeat(times: number, measure: () => number): number[] {
-  return Array.from({ length: times }, measure);
-}
-
-function median(durations: number[]): number {
-  return durations.toSorted((one, other) => one - other)[Math.floor(durations.length / 2)] ?? 0;
-}
-
-function report(what: string, duration: number, baseline: number, limit: number): void {
-  const ratio = duration / baseline;
-  const verdict = ratio <= limit ? 'good' : 'TOO SLOW';
-  console.log(
-    `${what}: ${duration.toFixed(2)} ms / ${baseline.toFixed(2)} ms = ${ratio.toFixed(3)} (at most ${limit}) ${verdict}`,
   );
 }
