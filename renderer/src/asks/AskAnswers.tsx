@@ -1,0 +1,62 @@
+import { Answers } from '../components/asks/Answers';
+import { WordsField } from '../components/asks/WordsField';
+import { Button } from '../components/basics/Button';
+import { EntryError } from '../components/basics/EntryError';
+import { Mark } from '../components/basics/Mark';
+import type { Ask, AskAnswer } from './ask';
+import { fitsIn, type SmallSurface, shortAnswers } from './frontAsk';
+import { useAskDesk, useAsks, useVisibleAnswers } from './useAsks';
+
+interface AskAnswersProps {
+  ask: Ask;
+  surface: 'sheet' | SmallSurface;
+}
+
+/** The answers of an ask, with what becomes of them: sent at once, back with a reason, or still to be worded. */
+export function AskAnswers({ ask, surface }: AskAnswersProps) {
+  const desk = useAskDesk();
+  useVisibleAnswers(ask.id);
+  const { front, outcomes, picked, writing, onSheet } = useAsks();
+  const outcome = outcomes.get(ask.id);
+  if (outcome?.kind === 'given') {
+    return (
+      <p className="given">
+        <Mark kind="done" /> {outcome.text}
+      </p>
+    );
+  }
+
+  // Shown twice, an ask is worded on the sheet, where there is room.
+  const isWorded = writing?.askId === ask.id && (surface === 'sheet' || !onSheet.has(ask.id));
+  const mustBeRead = surface !== 'sheet' && !onSheet.has(ask.id) && !fitsIn(surface, ask.subject);
+  const answers = surface === 'sheet' ? ask.answers : shortAnswers(ask.answers);
+  const numbers = picked.get(ask.id) ?? [];
+  return (
+    <>
+      <Answers
+        answers={mustBeRead ? answers.map(readFirst) : answers}
+        isFront={front?.id === ask.id}
+        isStacked={surface === 'sheet' && ask.answers.some(({ about }) => about)}
+        picked={ask.isMultiple ? numbers : undefined}
+        onAnswer={(number) => desk.choose(ask, number)}
+      />
+      {isWorded && (
+        <WordsField
+          label={ask.answers[writing.number - 1]?.label ?? ask.question}
+          isSecret={ask.answers[writing.number - 1]?.words === 'secret'}
+          onSend={(words) => void desk.send(ask, { numbers: [...numbers, writing.number], words })}
+          onCancel={() => desk.stopWriting()}
+        />
+      )}
+      {numbers.length > 0 && !isWorded && (
+        <Button isSmall keys="enter" onClick={() => void desk.send(ask, { numbers })}>
+          Send {numbers.length === 1 ? '1 answer' : `${numbers.length} answers`}
+        </Button>
+      )}
+      {outcome?.kind === 'refused' && <EntryError>{outcome.reason}</EntryError>}
+    </>
+  );
+}
+
+/** Nobody allows what they could not read. */
+const readFirst = (answer: AskAnswer) => (answer.isConsent ? { label: 'Read it' } : answer);

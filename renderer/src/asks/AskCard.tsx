@@ -1,0 +1,25 @@
+import { AnswerKeys } from '../components/basics/Key';
+import { classes } from '../components/classes';
+import { AskAnswers } from './AskAnswers';
+import type { Ask } from './ask';
+import { useAskOnSheet } from './useAsks';
+
+/** An ask in its conversation, with everything one needs to judge it. */
+export function AskCard({ ask }: { ask: Ask }) {
+  const { isFront, outcome } = useAskOnSheet(ask.id);
+  const isAnswered = outcome?.kind === 'given';
+  return (
+    <article className={classes('ask-card', isFront ? 'live' : 'next', isAnswered && 'settled')}>
+      <span className="mg">{!isAnswered && (isFront ? 'now' : 'then')}</span>
+      <div className="body">
+        <h3 className="row-x">
+          <span className="grow">{ask.question}</span>
+          {isFront && <AnswerKeys count={ask.answers.length} />}
+        </h3>
+        {ask.about && <p>{ask.about}</p>}
+        {ask.subject && <code className="cmd">{ask.subject}</code>}
+        <AskAnswers ask={ask} surface="sheet" />
+      </div>
+    </article>
+  );
+}

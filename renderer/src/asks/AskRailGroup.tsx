@@ -1,0 +1,73 @@
+import { useId } from 'react';
+import { Ago } from '../components/basics/Ago';
+import { Key } from '../components/basics/Key';
+import { classes } from '../components/classes';
+import { RailItem, RailItemContent } from '../components/rail/RailItem';
+import { goTo, usePlace } from '../frame/journey';
+import { screenOf } from '../frame/place';
+import { useCalm } from '../frame/useCalm';
+import { AskAnswers } from './AskAnswers';
+import type { Ask } from './ask';
+import { firstOfEach } from './frontAsk';
+import { useAsks } from './useAsks';
+
+/** Who needs the person, first in the rail. One of them can be answered right here. */
+export function AskRailGroup() {
+  const headingId = useId();
+  const now = useAsks();
+  const calm = useCalm(now);
+  const asks = firstOfEach(calm.waiting, calm.front);
+  if (asks.length === 0) return null;
+  const slip = asks.find(({ id }) => !calm.onSheet.has(id));
+  const count = firstOfEach(now.waiting, now.front).length;
+  return (
+    <section aria-labelledby={headingId}>
+      <h2 className="group ask" id={headingId}>
+        <span className="circled">{count}</span> {count === 1 ? 'needs you' : 'need you'}
+        <span className="grow" />
+        <Key of="mod+j">next</Key>
+      </h2>
+      {asks.map((ask) =>
+        ask === slip ? (
+          <AskSlip key={ask.id} ask={ask} isFront={ask === now.front} />
+        ) : (
+          <AskItem key={ask.id} ask={ask} />
+        ),
+      )}
+    </section>
+  );
+}
+
+function useIsOpen({ place }: Ask): boolean {
+  const open = usePlace();
+  return open !== undefined && screenOf(open) === screenOf(place);
+}
+
+function AskItem({ ask }: { ask: Ask }) {
+  const outcome = useAsks().outcomes.get(ask.id);
+  const given = outcome?.kind === 'given' ? outcome.text : undefined;
+  return (
+    <RailItem
+      mark={given ? 'done' : 'ask'}
+      title={ask.title}
+      meta={<Ago then={ask.since} />}
+      about={given ?? `${ask.asker} · ${ask.question}`}
+      isOpen={useIsOpen(ask)}
+      isUnseen={!given}
+      onOpen={() => goTo(ask.place)}
+    />
+  );
+}
+
+function AskSlip({ ask, isFront }: { ask: Ask; isFront: boolean }) {
+  return (
+    <article className={classes('slip', isFront && 'live', useIsOpen(ask) && 'on')}>
+      <button type="button" className="item unread" onClick={() => goTo(ask.place)}>
+        <RailItemContent mark="ask" title={ask.title} meta={<Ago then={ask.since} />} />
+        <span className="about">{ask.question}</span>
+        {ask.subject && <code className="subject">{ask.subject}</code>}
+      </button>
+      <AskAnswers ask={ask} surface="rail" />
+    </article>
+  );
+}

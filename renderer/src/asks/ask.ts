@@ -1,0 +1,44 @@
+import type { Place } from '../frame/place';
+
+/** Something that waits for the person: a tool approval, a question, a blocking review item, a gate, or a
+ * failure that only they can solve. */
+export interface Ask {
+  id: string;
+  /** Where it can be read in full. */
+  place: Place;
+  /** What it holds up: the name of the session or run. */
+  title: string;
+  /** Who asks: "Claude", "Planner run". */
+  asker: string;
+  question: string;
+  /** One sentence more. */
+  about?: string;
+  /** What is to be allowed, whole: the command, or the changed lines. */
+  subject?: string;
+  /** Milliseconds since 1970. */
+  since: number;
+  /** Their numbers are their places in this list, wherever the ask is shown. */
+  answers: readonly AskAnswer[];
+  /** Several answers may be picked before they are sent. */
+  isMultiple?: boolean;
+  /** Rejects with one sentence when the application does not take the answer. */
+  reply: (reply: AskReply) => Promise<unknown>;
+}
+
+export interface AskAnswer {
+  /** A verb: "Allow". */
+  label: string;
+  /** What stands there once it is given: "Allowed". */
+  given: string;
+  about?: string;
+  /** It is given in words. Secret ones are typed hidden and never kept. */
+  words?: 'open' | 'secret';
+  /** Lets something happen, so the subject must have been readable in full. */
+  isConsent?: boolean;
+}
+
+export interface AskReply {
+  /** Numbers as shown, from 1. */
+  numbers: readonly number[];
+  words?: string;
+}

@@ -1,0 +1,46 @@
+import { classes } from '../classes';
+
+export interface ShownAnswer {
+  label: string;
+  about?: string;
+}
+
+interface AnswersProps {
+  answers: readonly ShownAnswer[];
+  /** Its numbers are keys right now. */
+  isFront?: boolean;
+  /** With more to read than a word each. */
+  isStacked?: boolean;
+  /** Set when several may be picked. */
+  picked?: readonly number[];
+  onAnswer: (number: number) => void;
+}
+
+/** Every answer has a number, the same one wherever the ask is shown. */
+export function Answers({ answers, isFront, isStacked, picked, onAnswer }: AnswersProps) {
+  return (
+    <div className={classes('answers', isFront && 'live', isStacked && 'stack')}>
+      {answers.map(({ label, about }, index) => {
+        const number = index + 1;
+        const isPicked = picked?.includes(number);
+        return (
+          <button
+            type="button"
+            key={label}
+            className="ans"
+            role={picked && 'checkbox'}
+            aria-checked={picked && isPicked}
+            onClick={() => onAnswer(number)}
+          >
+            <b>{number}</b>
+            {picked && <i className={classes('box', isPicked && 'on')} />}
+            <span>
+              {about ? <strong>{label}</strong> : label}
+              {about && <small>{about}</small>}
+            </span>
+          </button>
+        );
+      })}
+    </div>
+  );
+}

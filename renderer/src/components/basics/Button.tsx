@@ -1,0 +1,43 @@
+import type { LucideIcon } from 'lucide-react';
+import type { ComponentPropsWithRef, MouseEvent } from 'react';
+import { classes } from '../classes';
+import { Key } from './Key';
+
+export interface ButtonProps extends Omit<ComponentPropsWithRef<'button'>, 'disabled'> {
+  /** 'main' for the one thing to do here, 'bare' for what stands beside it. */
+  look?: 'main' | 'bare';
+  isSmall?: boolean;
+  icon?: LucideIcon;
+  keys?: string;
+  /** It stays in reach of the keyboard, so that everybody can learn the reason. */
+  disabledBecause?: string;
+}
+
+export function Button({
+  look,
+  isSmall,
+  icon: Icon,
+  keys,
+  disabledBecause,
+  children,
+  className,
+  onClick,
+  ...rest
+}: ButtonProps) {
+  const isDisabled = disabledBecause !== undefined;
+  const refuse = (event: MouseEvent) => event.preventDefault();
+  return (
+    <button
+      type="button"
+      title={disabledBecause}
+      {...rest}
+      className={classes('btn', look, isSmall && 'sm', !children && !keys && 'icon', className)}
+      aria-disabled={isDisabled || undefined}
+      onClick={isDisabled ? refuse : onClick}
+    >
+      {Icon && <Icon aria-hidden />}
+      {children}
+      {keys && <Key of={keys} />}
+    </button>
+  );
+}

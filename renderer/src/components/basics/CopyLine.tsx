@@ -1,0 +1,27 @@
+import { Check, Copy } from 'lucide-react';
+import { useEffect, useState } from 'react';
+
+const SHOWN_FOR_MS = 2000;
+
+/** A line to take elsewhere: a command, an address, a code. */
+export function CopyLine({ text, label = 'Copy' }: { text: string; label?: string }) {
+  const [isCopied, setCopied] = useState(false);
+  useEffect(() => {
+    if (!isCopied) return;
+    const timer = setTimeout(() => setCopied(false), SHOWN_FOR_MS);
+    return () => clearTimeout(timer);
+  }, [isCopied]);
+  const copy = () => void navigator.clipboard.writeText(text).then(() => setCopied(true));
+  const Icon = isCopied ? Check : Copy;
+  return (
+    <button
+      type="button"
+      className="copy"
+      onClick={copy}
+      aria-label={`${isCopied ? 'Copied' : label}: ${text}`}
+    >
+      <code className="cut">{text}</code>
+      <Icon aria-hidden />
+    </button>
+  );
+}

@@ -1,0 +1,21 @@
+import { memo } from 'react';
+import { Markdown } from '../documents/Markdown';
+
+interface AgentTurnProps {
+  text: string;
+  /** Still being written. Its end is read out, not every word of it. */
+  isStreaming?: boolean;
+  isStopped?: boolean;
+}
+
+export const AgentTurn = memo(function AgentTurn({ text, isStreaming, isStopped }: AgentTurnProps) {
+  return (
+    <div className="agent" aria-busy={isStreaming || undefined}>
+      <span className="mg" />
+      <div>
+        <Markdown text={text} />
+        {isStopped && <small>Stopped here</small>}
+      </div>
+    </div>
+  );
+});

@@ -1,0 +1,101 @@
+import { Paperclip, Square } from 'lucide-react';
+import type { KeyboardEvent, ReactNode, Ref } from 'react';
+import { Button } from '../basics/Button';
+
+export interface ComposerProps {
+  /** "Message Claude, @ for a file, / for a command" */
+  placeholder: string;
+  draft: string;
+  onWrite: (draft: string) => void;
+  /** The agent is at work: a message waits for the turn to end. */
+  isWorking?: boolean;
+  /** Why nobody would read it, for instance because the agent is switched off. */
+  offBecause?: string;
+  onSend: () => void;
+  onInterruptAndSend?: () => void;
+  onStop?: () => void;
+  onAttach?: () => void;
+  /** With nothing typed, the arrow up takes back the last queued message. */
+  onEditQueued?: () => void;
+  /** Agent, effort, permission. */
+  choices?: ReactNode;
+  meter?: ReactNode;
+  textRef?: Ref<HTMLTextAreaElement>;
+}
+
+export function Composer(props: ComposerProps) {
+  const { placeholder, draft, onWrite, isWorking, offBecause, onAttach, choices, meter, textRef } = props;
+  return (
+    <div className="composer-in">
+      <textarea
+        ref={textRef}
+        className="txt"
+        rows={1}
+        aria-label={placeholder}
+        placeholder={offBecause ?? placeholder}
+        disabled={offBecause !== undefined}
+        value={draft}
+        onChange={({ currentTarget }) => onWrite(currentTarget.value)}
+        onKeyDown={(event) => sendOrEdit(event, props)}
+      />
+      <div className="bar">
+        {choices}
+        <span className="grow" />
+        {meter}
+        {onAttach && (
+          <Button
+            look="bare"
+            isSmall
+            icon={Paperclip}
+            aria-label="Attach"
+            disabledBecause={offBecause}
+            onClick={onAttach}
+          />
+        )}
+        {isWorking && !draft ? <StopButton {...props} /> : <SendButtons {...props} />}
+      </div>
+    </div>
+  );
+}
+
+function StopButton({ onStop }: ComposerProps) {
+  return (
+    <Button isSmall icon={Square} onClick={onStop}>
+      Stop
+    </Button>
+  );
+}
+
+function SendButtons({ draft, isWorking, offBecause, onSend, onInterruptAndSend }: ComposerProps) {
+  const disabledBecause = offBecause ?? (draft.trim() ? undefined : 'Write something first.');
+  return (
+    <>
+      {isWorking && onInterruptAndSend && (
+        <Button look="bare" isSmall keys="mod+shift+enter" onClick={onInterruptAndSend}>
+          Send now
+        </Button>
+      )}
+      <Button look="main" isSmall keys="enter" disabledBecause={disabledBecause} onClick={onSend}>
+        {isWorking ? 'Queue' : 'Send'}
+      </Button>
+    </>
+  );
+}
+
+function sendOrEdit(
+  event: KeyboardEvent,
+  { draft, onSend, onInterruptAndSend, onEditQueued }: ComposerProps,
+) {
+  const isCommand = event.metaKey || event.ctrlKey;
+  // Enter also accepts a word that an input method offers.
+  if (event.key === 'Enter' && !event.nativeEvent.isComposing && (isCommand || !event.shiftKey)) {
+    event.preventDefault();
+    if (!draft.trim()) return;
+    if (isCommand && event.shiftKey) onInterruptAndSend?.();
+    else onSend();
+  }
+  if (event.key === 'ArrowUp' && !draft && onEditQueued) {
+    event.preventDefault();
+    onEditQueued();
+  }
+}

@@ -1,0 +1,43 @@
+import { Mark } from '../basics/Mark';
+import { classes } from '../classes';
+
+export type DocumentNoteState =
+  | { kind: 'draft' }
+  | { kind: 'sent' }
+  | { kind: 'working' }
+  | { kind: 'changed'; what: string }
+  | { kind: 'failed'; because: string };
+
+interface DocumentNoteProps {
+  /** The number at its place in the document. */
+  number: number;
+  text: string;
+  state: DocumentNoteState;
+}
+
+/** A remark in the margin, from its draft to what became of it. */
+export function DocumentNote({ number, text, state }: DocumentNoteProps) {
+  const isOver = state.kind === 'changed' || state.kind === 'failed';
+  return (
+    <div className={classes('mnote', isOver && 'old')}>
+      {isOver ? <Mark kind={state.kind === 'changed' ? 'done' : 'block'} /> : <b>{number}</b>}
+      <p>{text}</p>
+      <span className="dim">{wordsFor(state)}</span>
+    </div>
+  );
+}
+
+function wordsFor(state: DocumentNoteState): string {
+  switch (state.kind) {
+    case 'draft':
+      return 'Not sent yet';
+    case 'sent':
+      return 'Sent';
+    case 'working':
+      return 'Being worked on';
+    case 'changed':
+      return `Changed: ${state.what}`;
+    case 'failed':
+      return state.because;
+  }
+}

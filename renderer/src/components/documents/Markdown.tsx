@@ -1,0 +1,41 @@
+import { memo } from 'react';
+import ReactMarkdown, { type Components } from 'react-markdown';
+import remarkGfm from 'remark-gfm';
+
+/**
+ * Text that an agent wrote. It is not trusted: raw HTML stays text, pictures are named instead of fetched,
+ * and links lead only to web addresses, which open in the person's own browser.
+ */
+export const Markdown = memo(function Markdown({ text }: { text: string }) {
+  return (
+    <ReactMarkdown remarkPlugins={[remarkGfm]} components={COMPONENTS} urlTransform={webAddressOnly}>
+      {text}
+    </ReactMarkdown>
+  );
+});
+
+const webAddressOnly = (address: string) => (/^https?:\/\//i.test(address) ? address : undefined);
+
+const COMPONENTS: Components = {
+  a: ({ href, children }) =>
+    href ? (
+      <a href={href} target="_blank" rel="noreferrer">
+        {children}
+      </a>
+    ) : (
+      <span>{children}</span>
+    ),
+  img: ({ alt }) => <span className="dim">{alt || 'A picture'}</span>,
+  pre: ({ children }) => (
+    // It scrolls sideways, so the keyboard must reach it.
+    <pre className="tail" tabIndex={0}>
+      {children}
+    </pre>
+  ),
+  // The screen's own headings stand above whatever an agent writes.
+  h1: ({ children }) => <h3>{children}</h3>,
+  h2: ({ children }) => <h4>{children}</h4>,
+  h3: ({ children }) => <h5>{children}</h5>,
+  h4: ({ children }) => <h6>{children}</h6>,
+  h5: ({ children }) => <h6>{children}</h6>,
+};

@@ -1,0 +1,44 @@
+import type { ReactNode } from 'react';
+import { Mark, type MarkKind } from '../basics/Mark';
+import { classes } from '../classes';
+
+export interface RailItemProps {
+  mark: MarkKind;
+  lastOutputAt?: number;
+  isCalm?: boolean;
+  title: string;
+  /** A time or line counts, at the right. */
+  meta?: ReactNode;
+  /** Who works on what. */
+  about?: ReactNode;
+  isOpen?: boolean;
+  /** Something here was not seen yet. */
+  isUnseen?: boolean;
+  onOpen: () => void;
+}
+
+export function RailItem({ isOpen, isUnseen, onOpen, ...content }: RailItemProps) {
+  return (
+    <button
+      type="button"
+      className={classes('item', isOpen && 'on', isUnseen && 'unread')}
+      aria-current={isOpen || undefined}
+      onClick={onOpen}
+    >
+      <RailItemContent {...content} />
+    </button>
+  );
+}
+
+type RailItemContentProps = Omit<RailItemProps, 'isOpen' | 'isUnseen' | 'onOpen'>;
+
+export function RailItemContent({ mark, lastOutputAt, isCalm, title, meta, about }: RailItemContentProps) {
+  return (
+    <>
+      <Mark kind={mark} lastOutputAt={lastOutputAt} isCalm={isCalm} />
+      <b className="cut">{title}</b>
+      {meta !== undefined && <span className="meta">{meta}</span>}
+      {about !== undefined && <span className="about cut">{about}</span>}
+    </>
+  );
+}

@@ -1,0 +1,82 @@
+import { ChevronDown } from 'lucide-react';
+import type { KeyboardEvent, ReactNode } from 'react';
+import type { Action } from '../../actions/action';
+import { ChoiceList, type ChoiceListProps } from '../../overlays/ChoiceMenu';
+import { Dialog } from '../../overlays/Dialog';
+import { Button } from '../basics/Button';
+
+interface StartDialogProps {
+  isOpen: boolean;
+  onClose: () => void;
+  draft: string;
+  onWrite: (draft: string) => void;
+  /** Agent, model, effort, permission, place. */
+  options: ReactNode;
+  /** What else can be made of the text. */
+  others?: readonly Action[];
+  disabledBecause?: string;
+  onStart: () => void;
+  /** Starts without leaving the open screen. */
+  onStartAndStay: () => void;
+}
+
+/** The start field, opened. The draft stays when the dialog closes. */
+export function StartDialog(props: StartDialogProps) {
+  const { isOpen, onClose, draft, onWrite, options, others = [], onStart, onStartAndStay } = props;
+  const disabledBecause = props.disabledBecause ?? (draft.trim() ? undefined : 'Say what should be done.');
+  const startOnEnter = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    if (disabledBecause) return;
+    if (event.metaKey || event.ctrlKey) onStartAndStay();
+    else onStart();
+  };
+  return (
+    <Dialog label="Start something new" className="starting" isOpen={isOpen} onClose={onClose}>
+      <textarea
+        className="write"
+        aria-label="What should be done?"
+        placeholder="What should be done?"
+        value={draft}
+        onChange={({ currentTarget }) => onWrite(currentTarget.value)}
+        onKeyDown={startOnEnter}
+      />
+      <div className="opts">{options}</div>
+      <div className="dialog-foot">
+        {others.map(({ id, label, icon, disabledBecause: reason, run }) => (
+          <Button
+            key={id}
+            look="bare"
+            isSmall
+            icon={icon}
+            disabledBecause={reason?.()}
+            onClick={() => void run()}
+          >
+            {label}
+          </Button>
+        ))}
+        <span className="grow" />
+        <Button keys="mod+enter" disabledBecause={disabledBecause} onClick={onStartAndStay}>
+          Start and stay here
+        </Button>
+        <Button look="main" keys="enter" disabledBecause={disabledBecause} onClick={onStart}>
+          Start
+        </Button>
+      </div>
+    </Dialog>
+  );
+}
+
+/** One of the settings below the text, with its name above what is chosen. */
+export function StartOption<Id extends string>(choice: ChoiceListProps<Id>) {
+  const chosen = choice.choices.find(({ id }) => id === choice.value);
+  return (
+    <ChoiceList {...choice}>
+      <button type="button" className="opt">
+        <span>{choice.label}</span>
+        <b>{chosen?.label ?? choice.value}</b>
+        <ChevronDown aria-hidden className="dim" />
+      </button>
+    </ChoiceList>
+  );
+}

@@ -1,0 +1,28 @@
+const MINUTE_MS = 60_000;
+const HOUR_MS = 60 * MINUTE_MS;
+const DAY_MS = 24 * HOUR_MS;
+
+/** How long ago, as people say it: "now", "6 min", "2 h", "yesterday", then the date. */
+export function ago(then: number, now: number): string {
+  const passedMs = now - then;
+  if (passedMs < MINUTE_MS) return 'now';
+  if (passedMs < HOUR_MS) return `${Math.floor(passedMs / MINUTE_MS)} min`;
+  const midnight = new Date(now).setHours(0, 0, 0, 0);
+  if (then >= midnight) return `${Math.floor(passedMs / HOUR_MS)} h`;
+  // Noon of the day before, since days that change the clocks are not 24 hours long.
+  if (then >= new Date(midnight - DAY_MS / 2).setHours(0, 0, 0, 0)) return 'yesterday';
+  return new Date(then).toLocaleDateString('en-GB', { day: 'numeric', month: 'short' });
+}
+
+/** How long something took: "22 s", "2 min", "1 h 24 min". */
+export function duration(ms: number): string {
+  if (ms < MINUTE_MS) return `${Math.max(1, Math.round(ms / 1000))} s`;
+  const minutes = Math.round(ms / MINUTE_MS);
+  if (minutes < 60) return `${minutes} min`;
+  const rest = minutes % 60;
+  return rest ? `${Math.floor(minutes / 60)} h ${rest} min` : `${minutes / 60} h`;
+}
+
+/** The time of day, as it stands in a margin. */
+export const timeOfDay = (then: number): string =>
+  new Date(then).toLocaleTimeString('en-GB', { hour: '2-digit', minute: '2-digit' });

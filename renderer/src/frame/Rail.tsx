@@ -1,0 +1,76 @@
+import { Search } from 'lucide-react';
+import { useCallback } from 'react';
+import { performShortcut } from '../actions/keyboard';
+import { AskRailGroup } from '../asks/AskRailGroup';
+import { Button } from '../components/basics/Button';
+import { classes } from '../components/classes';
+import { StartField } from '../components/rail/StartField';
+import type { Door, Feature, View } from '../features';
+import { openPalette } from '../overlays/palette/Palette';
+import { toggle, usePlace } from './journey';
+import { watchAim } from './useCalm';
+
+/** What everybody is doing, with those who need the person on top. */
+export function Rail({ features }: { features: readonly Feature[] }) {
+  const watch = useCallback((rail: HTMLElement | null) => (rail ? watchAim(rail) : undefined), []);
+  return (
+    <nav className="rail" aria-label="Sessions" data-region tabIndex={-1} ref={watch}>
+      <div className="rail-top">
+        {slots(features, 'RailTop')}
+        <span className="grow" />
+        <Button
+          look="bare"
+          isSmall
+          icon={Search}
+          keys="mod+k"
+          aria-label="Find anything"
+          onClick={openPalette}
+        />
+      </div>
+      <StartField onOpen={() => performShortcut('newSession')} />
+      <div className="rail-scroll">
+        <AskRailGroup />
+        {slots(features, 'RailGroups')}
+      </div>
+      <div className="rail-foot">
+        {slots(features, 'Meters')}
+        <Doors views={features.flatMap(({ views = [] }) => views)} />
+      </div>
+    </nav>
+  );
+}
+
+function slots(features: readonly Feature[], slot: 'RailTop' | 'RailGroups' | 'Meters') {
+  return features.map((feature, index) => {
+    const Part = feature[slot];
+    // Features are fixed for the life of the page.
+    return Part && <Part key={index} />;
+  });
+}
+
+function Doors({ views }: { views: readonly View[] }) {
+  const place = usePlace();
+  return (
+    <div className="places">
+      {viewsWithDoors(views).map(({ id, door }) => (
+        <button
+          key={id}
+          type="button"
+          className={classes('place', place?.view === id && 'on')}
+          aria-label={door.icon && door.name}
+          aria-current={place?.view === id || undefined}
+          onClick={() => toggle(id)}
+        >
+          {door.icon ? <door.icon aria-hidden /> : door.name}
+          {door.Count && <door.Count />}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+export function viewsWithDoors(views: readonly View[]): (View & { door: Door })[] {
+  return views
+    .filter((view): view is View & { door: Door } => view.door !== undefined)
+    .sort((first, second) => first.door.order - second.door.order);
+}

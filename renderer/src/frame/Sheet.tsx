@@ -1,0 +1,54 @@
+import type { ReactNode } from 'react';
+import { Strip } from '../components/states/Strip';
+import { useIsOnline } from './network';
+import { SheetBoundary } from './SheetBoundary';
+
+interface SheetProps {
+  /** The screen's name and what can be done with it; see `SheetHead`. */
+  head?: ReactNode;
+  children: ReactNode;
+  /** The screen's own question or unsaved work. */
+  foot?: ReactNode;
+}
+
+/** The sheet of a screen, below its tabs if it has any. */
+export function Sheet({ head, children, foot }: SheetProps) {
+  return (
+    <div className="sheet">
+      <OfflineStrip />
+      <SheetBoundary>
+        {head}
+        {children}
+        {foot}
+      </SheetBoundary>
+    </div>
+  );
+}
+
+function OfflineStrip() {
+  if (useIsOnline()) return null;
+  return (
+    <Strip mark="pause">
+      <b>No network.</b> Agents that need it wait and go on by themselves; git, terminals and your notes work.
+    </Strip>
+  );
+}
+
+interface SheetHeadProps {
+  title: string;
+  /** Beside the title: a branch, a state. */
+  facts?: ReactNode;
+  /** At the right. */
+  children?: ReactNode;
+}
+
+export function SheetHead({ title, facts, children }: SheetHeadProps) {
+  return (
+    <header className="sheet-head">
+      <h1 className="title cut">{title}</h1>
+      {facts}
+      <span className="grow" />
+      {children}
+    </header>
+  );
+}

@@ -1,0 +1,35 @@
+/** Where the person is: a view, what it shows, and which tab of it is open. */
+export interface Place {
+  view: string;
+  /** The session, run or item that the view shows. */
+  item?: string;
+  tab?: string;
+}
+
+/** One screen keeps its scroll place and drafts; its tabs belong to it. */
+export const screenOf = ({ view, item }: Place): string => (item ? `${view}:${item}` : view);
+
+/** Where the person is, and how they came here. */
+export interface Journey {
+  current?: Place;
+  /** Newest last. */
+  before: readonly Place[];
+}
+
+const REMEMBERED_STEPS = 50;
+
+export function walkTo({ current, before }: Journey, place: Place): Journey {
+  if (!current) return { current: place, before };
+  // Changing tabs is no step: going back leaves the screen.
+  const steps = screenOf(current) === screenOf(place) ? before : [...before, current];
+  return { current: place, before: steps.slice(-REMEMBERED_STEPS) };
+}
+
+export function walkBack({ current, before }: Journey): Journey {
+  return { current: before.at(-1) ?? current, before: before.slice(0, -1) };
+}
+
+/** Opens the view; from within it, returns to where one was. */
+export function toggleView(journey: Journey, view: string): Journey {
+  return journey.current?.view === view ? walkBack(journey) : walkTo(journey, { view });
+}

@@ -1,0 +1,42 @@
+import { Dialog as Primitive } from 'radix-ui';
+import { type ReactNode, useContext } from 'react';
+import type { Action } from '../actions/action';
+import { KEY_LAYERS, KeyLayerContext, useActions } from '../actions/keyboard';
+import { classes } from '../components/classes';
+
+interface DialogProps {
+  /** Read out when it opens; a heading inside may say the same. */
+  label: string;
+  isOpen: boolean;
+  onClose: () => void;
+  /** What keys do while it is open. Those of the page below rest. */
+  actions?: readonly Action[];
+  className?: string;
+  children: ReactNode;
+}
+
+/** Lies on the page until it is done. It holds the focus, and gives it back. */
+export function Dialog({ label, isOpen, onClose, actions = [], className, children }: DialogProps) {
+  const layer = Math.max(useContext(KeyLayerContext) + 1, KEY_LAYERS.firstDialog);
+  return (
+    <Primitive.Root open={isOpen} onOpenChange={(isStillOpen) => !isStillOpen && onClose()}>
+      <Primitive.Portal>
+        <Primitive.Overlay className="veil">
+          <Primitive.Content className={classes('dialog', className)} aria-describedby={undefined}>
+            <Primitive.Title className="unseen">{label}</Primitive.Title>
+            <KeyLayerContext value={layer}>
+              <DialogKeys actions={actions} />
+              {children}
+            </KeyLayerContext>
+          </Primitive.Content>
+        </Primitive.Overlay>
+      </Primitive.Portal>
+    </Primitive.Root>
+  );
+}
+
+/** Mounted only while the dialog is open, so that its layer takes the keys just then. */
+function DialogKeys({ actions }: { actions: readonly Action[] }) {
+  useActions(actions);
+  return null;
+}

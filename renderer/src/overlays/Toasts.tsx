@@ -1,0 +1,23 @@
+import { Toast } from 'radix-ui';
+import { useValue } from '../data/store';
+import { closeToast, toasts } from './toastMessages';
+
+const SHOWN_FOR_MS = 8000;
+
+export function Toasts() {
+  return (
+    <Toast.Provider duration={SHOWN_FOR_MS} label="What happened">
+      {useValue(toasts).map(({ id, text, undo }) => (
+        <Toast.Root key={id} className="toast" onOpenChange={(isOpen) => !isOpen && closeToast(id)}>
+          <Toast.Description className="grow">{text}</Toast.Description>
+          {undo && (
+            <Toast.Action altText="Undo" className="btn sm" onClick={() => void undo()}>
+              Undo
+            </Toast.Action>
+          )}
+        </Toast.Root>
+      ))}
+      <Toast.Viewport className="toasts" />
+    </Toast.Provider>
+  );
+}
