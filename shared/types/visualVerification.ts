@@ -2,3 +2,19 @@
 export function verifyTranscriptFileName(requestId: string): string {
   return `transcript-${requestId}.md`;
 }
+
+/** What kind of surface a run's result is judged on. */
+export const VERIFICATION_TYPES = [
+  'static-render-snapshot',
+  'interactive-web-behavior',
+  'responsive-multi-viewport',
+  'native-desktop',
+  'mobile-flow',
+] as const;
+export type VerificationType = (typeof VERIFICATION_TYPES)[number];
+
+export const DEFAULT_VERIFICATION_TYPE: VerificationType = 'static-render-snapshot';
+
+export function isVerificationType(value: unknown): value is VerificationType {
+  return VERIFICATION_TYPES.some((type) => type === value);
+}
