@@ -17,13 +17,18 @@ let override = '';
  * gets the same answer as everything after it.
  */
 export function getHalvoranDirectory(): string {
-  const chosen = override || flagValue(process.argv) || process.env.HALVORAN_DIR;
-  if (chosen) return resolve(startFolder, chosen);
-  if (hostApplication()?.isPackaged) {
-    return join(homedir(), resolvePackagedVariant() === 'dev' ? '.halvoran_dev_dmg' : '.halvoran');
+  if (!chosenDirectory() && !hostApplication()?.isPackaged) {
+    console.log('[Halvoran] Running development server, using ~/.halvoran_dev for isolation');
   }
-  console.log('[Halvoran] Running development server, using ~/.halvoran_dev for isolation');
-  return join(homedir(), '.halvoran_dev');
+  return locateHalvoranDirectory();
+}
+
+/** The same without a word, for the logs: there the word would ask for the folder again. */
+export function locateHalvoranDirectory(): string {
+  const chosen = chosenDirectory();
+  if (chosen) return resolve(startFolder, chosen);
+  if (!hostApplication()?.isPackaged) return join(homedir(), '.halvoran_dev');
+  return join(homedir(), resolvePackagedVariant() === 'dev' ? '.halvoran_dev_dmg' : '.halvoran');
 }
 
 /** The path of something inside the data directory. Whoever writes there creates the folder. */
@@ -34,6 +39,10 @@ export function getHalvoranSubdirectory(...parts: string[]): string {
 /** Points the whole program at another folder. */
 export function setHalvoranDirectory(path: string): void {
   override = path;
+}
+
+function chosenDirectory(): string | undefined {
+  return override || flagValue(process.argv) || process.env.HALVORAN_DIR;
 }
 
 /** Takes `--halvoran-dir PATH` and `--halvoran-dir=PATH`. */
