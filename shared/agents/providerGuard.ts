@@ -4,6 +4,7 @@
  * Every process boundary flattens an error to text, so the refusal begins with a code and the provider's
  * id, from which the page makes a sentence with a way to the settings.
  */
+import { isRecord } from '../utils/isRecord';
 import { AGENT_PROVIDER_LABELS, type AgentProvider, isAgentProvider, isProviderVeskGated } from './providers';
 
 export const AGENT_PROVIDER_DISABLED_CODE = 'ERR_AGENT_PROVIDER_DISABLED';
@@ -71,14 +72,7 @@ export function parseAgentProviderDisabled(
 }
 
 function isRefusal(error: unknown): error is { name: string; message: string } {
-  return (
-    typeof error === 'object' &&
-    error !== null &&
-    'name' in error &&
-    error.name === 'AgentProviderDisabledError' &&
-    'message' in error &&
-    typeof error.message === 'string'
-  );
+  return isRecord(error) && error['name'] === 'AgentProviderDisabledError';
 }
 
 function remedyFor(provider: AgentProvider): string {

@@ -4,6 +4,7 @@
  */
 import type { AgentProvider } from '../agents/providers';
 import type { AgentRuntime } from '../agents/runtimes';
+import { isRecord } from '../utils/isRecord';
 import type { ToolResultBlock } from './claudeStreamEvent';
 
 export const AGENT_STREAM_EVENT_TYPES = [
@@ -107,10 +108,5 @@ export type AgentStreamEvent =
   AgentSessionInfoEvent | AgentInitEvent | AgentMessageEvent | AgentResultEvent | AgentUnknownEvent;
 
 export function isAgentStreamEvent(value: unknown): value is AgentStreamEvent {
-  return (
-    typeof value === 'object' &&
-    value !== null &&
-    'type' in value &&
-    AGENT_STREAM_EVENT_TYPES.some((type) => type === value.type)
-  );
+  return isRecord(value) && AGENT_STREAM_EVENT_TYPES.some((type) => type === value['type']);
 }

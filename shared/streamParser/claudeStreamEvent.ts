@@ -5,6 +5,7 @@
  * nested objects keep everything. A field that some reader needs has to be listed here.
  */
 import { z } from 'zod';
+import { isRecord } from '../utils/isRecord';
 
 const text = z.string();
 const number = z.number();
@@ -266,7 +267,7 @@ export interface UnknownStreamEvent {
 }
 
 export function isUnknownStreamEvent(value: unknown): value is UnknownStreamEvent {
-  return typeof value === 'object' && value !== null && 'kind' in value && value.kind === '__unknown__';
+  return isRecord(value) && value['kind'] === '__unknown__';
 }
 
 /** Stands after a complete switch over `type`, which then does not compile when a variant is missing. */

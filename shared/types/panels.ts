@@ -30,13 +30,9 @@ export interface ToolPanelMetadata {
   permanent?: boolean;
 }
 
+import { isRecord } from '../utils/isRecord';
+
 /** Whether a panel's stored custom state names the folder it works in. */
 export function hasCwdString(state: unknown): state is { cwd: string } {
-  return (
-    typeof state === 'object' &&
-    state !== null &&
-    'cwd' in state &&
-    typeof state.cwd === 'string' &&
-    state.cwd !== ''
-  );
+  return isRecord(state) && typeof state['cwd'] === 'string' && state['cwd'] !== '';
 }
