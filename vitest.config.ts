@@ -1,4 +1,5 @@
 import { defineConfig } from 'vitest/config';
+import { forkPoolOptions } from './main/src/utils/testPool';
 
 export default defineConfig({
   test: {
@@ -9,5 +10,6 @@ export default defineConfig({
     hookTimeout: 30_000,
     globalSetup: ['test/globalSetup.ts'],
     setupFiles: ['test/setup.ts'],
+    ...forkPoolOptions(),
   },
 });
