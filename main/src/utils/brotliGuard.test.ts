@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { brotliCompressSync, gzipSync } from 'node:zlib';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import {
   BrotliRefusedError,
   declaresBrotli,
@@ -9,6 +9,7 @@ import {
   isBrotliVulnerableRuntime,
   rewriteAcceptEncoding,
   stripBrotli,
+  withoutBrotli,
 } from './brotliGuard';
 
 test.each([
@@ -67,4 +68,29 @@ test('requests stop asking for brotli, and a brotli answer fails', async () => {
   const refused = await fetch(`${origin}/brotli`).catch((error: Error) => error.cause);
   expect(refused).toBeInstanceOf(BrotliRefusedError);
   expect(String(refused)).toContain(origin);
+});
+
+test('newer releases hand over the response in another form, and an unknown form is left alone', () => {
+  class Handler {
+    #seen: number[] = [];
+    onResponseStart(_: unknown, status: number) {
+      this.#seen.push(status);
+    }
+    seen = () => this.#seen;
+  }
+  const handler = new Handler();
+  const abort = vi.fn();
+  const request = { origin: 'https://example.com', headers: { 'accept-encoding': 'br, gzip' } };
+  const sent = vi.fn();
+  withoutBrotli((options, guarded) => {
+    sent(options.headers);
+    guarded.onResponseStart?.({ abort }, 200, { 'content-encoding': 'gzip' });
+    guarded.onResponseStart?.({ abort }, 201, { 'content-encoding': 'br' });
+    return true;
+  })(request, handler);
+  expect(handler.seen()).toEqual([200]);
+  expect(abort).toHaveBeenCalledExactlyOnceWith(expect.any(BrotliRefusedError));
+
+  withoutBrotli((options) => !sent(options.headers))(request, {});
+  expect(sent.mock.calls).toEqual([[{ 'accept-encoding': 'gzip' }], [request.headers]]);
 });

@@ -102,7 +102,8 @@ export function rewriteAcceptEncoding(headers: unknown): unknown {
   );
 }
 
-function withoutBrotli(dispatch: Dispatch): Dispatch {
+/** The interceptor that stands before every request. */
+export function withoutBrotli(dispatch: Dispatch): Dispatch {
   return (request, handler) => {
     const guarded = refuseBrotli(handler, request.origin);
     // A handler of some other form cannot be guarded; its request had better stay as it is.

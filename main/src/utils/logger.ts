@@ -67,7 +67,12 @@ export class Logger {
   }
 
   shouldPersist(level: LogLevel): boolean {
-    return level === 'WARN' || level === 'ERROR' || this.deps.isVerbose();
+    if (level === 'WARN' || level === 'ERROR') return true;
+    try {
+      return this.deps.isVerbose();
+    } catch {
+      return false; // the settings are not there yet
+    }
   }
 
   /** Resolves once every line so far is on disk, or cannot get there. */

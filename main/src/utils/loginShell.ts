@@ -2,7 +2,6 @@
 import { type SpawnSyncOptions, spawn, spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
-import { stampSpawnMarker } from './spawnMarker';
 
 // The answer stands between two marks, because start-up files print greetings and hints of their own.
 const MARK = '__HALVORAN_PATH__';
@@ -57,10 +56,11 @@ function probeArguments(shell: string): string[] {
 
 function probeOptions() {
   return {
+    // Without our marker: what start-up files leave running, such as a key agent, is the user's.
+    env: process.env,
     // A session of its own has no terminal that a start-up file could ask questions on.
     detached: true,
     stdio: ['ignore', 'pipe', 'ignore'] as ['ignore', 'pipe', 'ignore'],
-    env: stampSpawnMarker(process.env),
   };
 }
 

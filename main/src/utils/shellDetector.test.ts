@@ -33,7 +33,7 @@ test.each<[string, Partial<WindowsShellMachine>, string, string[]]>([
 
 test('a command line hands values to the shell unread and stops at the first failure', () => {
   const folder = temporaryFolder();
-  const value = `it's "$(touch stolen)" \`touch stolen\`; touch stolen\n&& ’x`;
+  const value = `it's "$(touch stolen)" \`touch stolen\`; touch stolen\n&& ’x \\' \\\\ \\`;
   const run = (lines: string[]) => {
     const { shell, args } = ShellDetector.getShellCommandArgs(
       ShellDetector.buildCommandString({ VALUE: value, EMPTY: '' }, lines),
@@ -43,6 +43,15 @@ test('a command line hands values to the shell unread and stops at the first fai
   expect(run([`cd ${escapeShellArg(folder)}`, 'printf "%s" "$VALUE$EMPTY"'])).toBe(value);
   expect(() => run(['false', 'touch stolen'])).toThrow(/^Command failed/);
   expect(existsSync(join(folder, 'stolen'))).toBe(false);
+});
+
+test('no backslash stands between quotes, where fish would read it', () => {
+  expect(['', "it's", 'C:\\dir', '$(touch x)'].map(escapeShellArg)).toEqual([
+    "''",
+    "'it'\\''s'",
+    "'C:'\\\\'dir'",
+    "'$(touch x)'",
+  ]);
 });
 
 test('a PowerShell script doubles every quote that could end a text, and checks each line', () => {
