@@ -1,5 +1,8 @@
 import type { CliSubstrate } from './executionModel';
 
+/** How many tasks of a sprint are worked on at once, unless its workflow says otherwise. */
+export const SPRINT_BATCH_CAP = 5;
+
 /** The bounds of what a user may set. */
 export const SPRINT_MAX_TASKS_MIN = 1;
 export const SPRINT_MAX_TASKS_MAX = 50;
