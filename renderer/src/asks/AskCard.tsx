@@ -12,10 +12,10 @@ export function AskCard({ ask }: { ask: Ask }) {
     <article className={classes('ask-card', isFront ? 'live' : 'next', isAnswered && 'settled')}>
       <span className="mg">{!isAnswered && (isFront ? 'now' : 'then')}</span>
       <div className="body">
-        <h3 className="row-x">
+        <h2 className="row-x">
           <span className="grow">{ask.question}</span>
           {isFront && <AnswerKeys count={ask.answers.length} />}
-        </h3>
+        </h2>
         {ask.about && <p>{ask.about}</p>}
         {ask.subject && <code className="cmd">{ask.subject}</code>}
         <AskAnswers ask={ask} surface="sheet" />

@@ -1,16 +1,11 @@
-interface Envelope<Data> {
-  success: boolean;
-  data?: Data;
-  error?: string;
-}
+import type { RequestEnvelope } from '../../../shared/types/requestEnvelope';
 
-/** What a request channel answered; a refusal becomes an error with its sentence. */
-export function openEnvelope<Data>({ success, data, error }: Envelope<Data>): Data {
-  if (!success) throw new Error(error ?? 'The application did not say why.');
-  return data as Data;
+/** What a request channel answered. A refusal becomes an error with its sentence. */
+export function openEnvelope<Data>(answer: RequestEnvelope<Data>): Data {
+  if (!answer.success) throw new Error(answer.error);
+  return answer.data as Data;
 }
 
 /** One sentence for the person, from whatever was thrown. */
-export function reasonOf(error: unknown): string {
-  return error instanceof Error && error.message ? error.message : 'The application did not say why.';
-}
+export const reasonOf = (error: unknown): string =>
+  error instanceof Error && error.message ? error.message : 'The application did not say why.';

@@ -4,8 +4,11 @@ export interface LiveHandlers<Event> {
   onEvent: (event: Event) => void;
 }
 
+/** Begins to listen, and answers the way to stop. */
+export type Subscribe<Event> = (handlers: LiveHandlers<Event>) => () => void;
+
 export interface LiveSource<Data, Event> {
-  subscribe: (handlers: LiveHandlers<Event>) => () => void;
+  subscribe: Subscribe<Event>;
   read: () => Promise<Data>;
   /** The data with the event in it; the same data when it already held it. Without this, an event reads again. */
   apply?: (data: Data, event: Event) => Data;

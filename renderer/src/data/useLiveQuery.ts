@@ -7,36 +7,46 @@ import {
   useQueryClient,
 } from '@tanstack/react-query';
 import { useEffect, useLayoutEffect, useRef } from 'react';
-import { followLive, type LiveHandlers } from './liveFeed';
+import { followLive, type Subscribe } from './liveFeed';
 
-interface LiveQuery<Data, Event> {
-  queryKey: QueryKey;
-  queryFn?: QueryFunction<Data>;
-  subscribe: (handlers: LiveHandlers<Event>) => () => void;
-  apply?: (data: Data, event: Event) => Data;
+interface Query<Data, Key extends QueryKey> {
+  queryKey: Key;
+  queryFn?: QueryFunction<Data, Key>;
 }
 
 /** One feed per query, however many parts of the page show it. */
 const feeds = new Map<string, { users: number; stop: () => void }>();
 
-/** A query that stays true: it is read once its subscription stands, and follows the events from then on. */
-export function useLiveQuery<Data, Event>(live: LiveQuery<Data, Event>): UseQueryResult<Data> {
+/**
+ * A query that stays true: it is read once the subscription stands, and follows the events from then on.
+ * `apply` puts an event into the data; without it, an event reads again.
+ */
+export function useLiveQuery<Data, Event, Key extends QueryKey>(
+  { queryKey, queryFn }: Query<Data, Key>,
+  subscribe: Subscribe<Event>,
+  apply?: (data: Data, event: Event) => Data,
+): UseQueryResult<Data> {
   const client = useQueryClient();
-  const latest = useRef(live);
+  const latest = useRef({ queryKey, queryFn, subscribe, apply });
   useLayoutEffect(() => {
-    latest.current = live;
+    latest.current = { queryKey, queryFn, subscribe, apply };
   });
-  const key = hashKey(live.queryKey);
+  const key = hashKey(queryKey);
 
   useEffect(() => {
-    const { queryKey, queryFn, subscribe, apply } = latest.current;
+    const query = latest.current;
     const feed = feeds.get(key) ?? {
       users: 0,
       stop: followLive<Data, Event>({
-        subscribe,
-        apply,
-        read: () => client.fetchQuery({ queryKey, queryFn, staleTime: 0 }) as Promise<Data>,
-        show: (data) => client.setQueryData(queryKey, data),
+        subscribe: query.subscribe,
+        apply: query.apply,
+        read: () =>
+          client.fetchQuery<Data, Error, Data, Key>({
+            queryKey: query.queryKey,
+            queryFn: query.queryFn,
+            staleTime: 0,
+          }),
+        show: (data) => client.setQueryData<Data, QueryKey>(query.queryKey, () => data),
       }),
     };
     feeds.set(key, feed);
@@ -49,13 +59,13 @@ export function useLiveQuery<Data, Event>(live: LiveQuery<Data, Event>): UseQuer
     };
   }, [key, client]);
 
-  // The feed decides when to read; otherwise the first reading would miss what changes before the subscription.
-  return useQuery<Data>({ queryKey: live.queryKey, queryFn: live.queryFn, enabled: false });
+  // The feed decides when to read; a reading of its own would miss what changes before the subscription stands.
+  return useQuery<Data, Error, Data, Key>({ queryKey, queryFn, enabled: false });
 }
 
 /** A push channel of the bridge as the source of a live query. It stands as soon as it is asked for. */
-export function fromPush<Event>(listen: (listener: (event: Event) => void) => () => void) {
-  return ({ onStarted, onEvent }: LiveHandlers<Event>) => {
+export function fromPush<Event>(listen: (listener: (event: Event) => void) => () => void): Subscribe<Event> {
+  return ({ onStarted, onEvent }) => {
     const stop = listen(onEvent);
     onStarted();
     return stop;

@@ -114,6 +114,7 @@ function Beside({ place, view: { Aside, Chat }, arrangement: { aside, chat } }: 
 function NothingOpen() {
   return (
     <Sheet>
+      <h1 className="unseen">Halvoran</h1>
       <Quiet title="Nothing is open" about="Start something new, or find what you had.">
         <Button keys="newSession" onClick={() => performShortcut('newSession')}>
           Start something new

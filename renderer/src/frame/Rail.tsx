@@ -18,14 +18,9 @@ export function Rail({ features }: { features: readonly Feature[] }) {
       <div className="rail-top">
         {slots(features, 'RailTop')}
         <span className="grow" />
-        <Button
-          look="bare"
-          isSmall
-          icon={Search}
-          keys="mod+k"
-          aria-label="Find anything"
-          onClick={openPalette}
-        />
+        <Button look="bare" isSmall icon={Search} keys="mod+k" onClick={openPalette}>
+          <span className="unseen">Find anything</span>
+        </Button>
       </div>
       <StartField onOpen={() => performShortcut('newSession')} />
       <div className="rail-scroll">

@@ -19,7 +19,7 @@ interface ConfirmationProps {
 export function Confirmation(props: ConfirmationProps) {
   const { question, children, confirm, keep, onConfirm, onKeep, outdated } = props;
   return (
-    <section className="sure" aria-label={question}>
+    <div className="sure" role="group" aria-label={question}>
       <b>{question}</b>
       {outdated ? (
         <>
@@ -43,6 +43,6 @@ export function Confirmation(props: ConfirmationProps) {
           </div>
         </>
       )}
-    </section>
+    </div>
   );
 }

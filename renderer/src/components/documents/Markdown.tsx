@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { memo, type ReactNode } from 'react';
 import ReactMarkdown, { type Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 
@@ -16,6 +16,8 @@ export const Markdown = memo(function Markdown({ text }: { text: string }) {
 
 const webAddressOnly = (address: string) => (/^https?:\/\//i.test(address) ? address : undefined);
 
+const Heading = ({ children }: { children?: ReactNode }) => <p className="heading">{children}</p>;
+
 const COMPONENTS: Components = {
   a: ({ href, children }) =>
     href ? (
@@ -32,10 +34,11 @@ const COMPONENTS: Components = {
       {children}
     </pre>
   ),
-  // The screen's own headings stand above whatever an agent writes.
-  h1: ({ children }) => <h3>{children}</h3>,
-  h2: ({ children }) => <h4>{children}</h4>,
-  h3: ({ children }) => <h5>{children}</h5>,
-  h4: ({ children }) => <h6>{children}</h6>,
-  h5: ({ children }) => <h6>{children}</h6>,
+  // Headings of a message say nothing about the order of the screen it stands on.
+  h1: Heading,
+  h2: Heading,
+  h3: Heading,
+  h4: Heading,
+  h5: Heading,
+  h6: Heading,
 };

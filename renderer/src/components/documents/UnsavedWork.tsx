@@ -15,7 +15,7 @@ interface UnsavedWorkProps {
 /** What the person has changed and not yet saved, at the foot of its sheet. */
 export function UnsavedWork({ what, children, disabledBecause, onSave, onDiscard }: UnsavedWorkProps) {
   return (
-    <section className="strip mine" aria-label="Unsaved changes">
+    <div className="strip mine" role="group" aria-label="Unsaved changes">
       <b>{what}</b>
       <span className="grow cut">{children}</span>
       <Button look="bare" isSmall onClick={onDiscard}>
@@ -30,6 +30,6 @@ export function UnsavedWork({ what, children, disabledBecause, onSave, onDiscard
       >
         {disabledBecause ?? 'Save'}
       </Button>
-    </section>
+    </div>
   );
 }

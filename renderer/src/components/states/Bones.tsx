@@ -8,9 +8,13 @@ const SHAPES = {
   list: ['48', '72', '', '40', '64', '', '52', '58', '', '44', '69'],
 } as const;
 
+export interface BonesProps {
+  of?: keyof typeof SHAPES;
+}
+
 /** Where content will be. What comes within 200 ms needs no announcement. */
-export function Bones({ of = 'list', isAtOnce }: { of?: keyof typeof SHAPES; isAtOnce?: boolean }) {
-  const [isShown, setShown] = useState(isAtOnce ?? false);
+export function Bones({ of = 'list' }: BonesProps) {
+  const [isShown, setShown] = useState(false);
   useEffect(() => {
     const timer = setTimeout(() => setShown(true), PATIENCE_MS);
     return () => clearTimeout(timer);

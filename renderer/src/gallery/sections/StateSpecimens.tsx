@@ -1,6 +1,6 @@
 import { Button } from '../../components/basics/Button';
 import { Bones } from '../../components/states/Bones';
-import { Failure } from '../../components/states/Failure';
+import { Placeholder } from '../../components/states/Placeholder';
 import { Quiet } from '../../components/states/Quiet';
 import { Strip } from '../../components/states/Strip';
 import { Specimen } from '../Specimen';
@@ -24,11 +24,9 @@ export function StateSpecimens() {
         <Bones />
       </Specimen>
       <Specimen label="Failed">
-        <Failure
-          title="The backlog could not be read"
-          about="Nothing is lost."
-          details="database is locked"
-          onTryAgain={() => {}}
+        <Placeholder
+          what="The backlog"
+          query={{ error: new Error('database is locked'), refetch: () => {} }}
         />
       </Specimen>
       <Specimen label="Offline" isWide>

@@ -1,0 +1,39 @@
+import { createTRPCOptionsProxy } from '@trpc/tanstack-react-query';
+import type { AppRouter } from '../../../main/src/orchestrator/rpc/appRouter';
+import { createRpcClient } from '../rpc';
+import type { Subscribe } from './liveFeed';
+import { queryClient } from './queryClient';
+
+const client = createRpcClient(window.desktopRpc);
+
+/** Calls and subscriptions: `mainProcess.tasks.create.mutate(…)`. */
+export const mainProcess = client.halvoran;
+
+/** The same as options for `useQuery`, `useMutation` and `useLiveQuery`: `queries.tasks.list.queryOptions(…)`. */
+export const queries = createTRPCOptionsProxy<AppRouter>({ client, queryClient }).halvoran;
+
+interface Subscribable {
+  subscribe: (...args: never[]) => unknown;
+}
+
+/** Without callbacks, `subscribe` answers an iterator, whose type tells what the events are. */
+type EventOf<Procedure extends Subscribable> =
+  ReturnType<Procedure['subscribe']> extends AsyncIterable<infer Event> ? Event : never;
+
+/** A subscription of the main process as the source of a live query. */
+export function fromSubscription<Procedure extends Subscribable>(
+  procedure: Procedure,
+  input: Parameters<Procedure['subscribe']>[0],
+): Subscribe<EventOf<Procedure>> {
+  // With callbacks, it answers the way to end the subscription.
+  const subscribe = procedure.subscribe as unknown as (
+    input: unknown,
+    callbacks: { onStarted: () => void; onData: (event: EventOf<Procedure>) => void; onError: () => void },
+  ) => { unsubscribe: () => void };
+
+  return ({ onStarted, onEvent }) => {
+    // Where no news can be had, the page still shows how things stand.
+    const subscription = subscribe(input, { onStarted, onData: onEvent, onError: onStarted });
+    return () => subscription.unsubscribe();
+  };
+}
