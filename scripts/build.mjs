@@ -9,24 +9,36 @@ import { build } from 'esbuild';
 const root = fileURLToPath(new URL('..', import.meta.url));
 const source = join(root, 'main/src');
 
-/** Files that are started by themselves: as a process, as a worker or inside the page. */
+/** Files that are started by themselves, as a process or as a worker. */
 const ENTRIES = ['index.ts'];
+
+/** Files that run inside the page, each as one classic script. */
+const PAGE_ENTRIES = ['preload.ts'];
 
 /** What is read at run time and copied as it is. */
 const SHIPPED = /\.(sql|md)$/;
 
 export async function buildMain(out) {
-  await build({
-    entryPoints: ENTRIES.map((entry) => join(source, entry)).filter(existsSync),
+  const common = {
     outdir: join(out, 'main'),
     entryNames: '[name]', // all side by side, where shippedFile() looks
     bundle: true,
+    logLevel: 'warning',
+  };
+  await build({
+    ...common,
+    entryPoints: ENTRIES.map((entry) => join(source, entry)).filter(existsSync),
     platform: 'node',
     target: 'node20',
     format: 'esm',
     packages: 'external',
     sourcemap: true,
-    logLevel: 'warning',
+  });
+  await build({
+    ...common,
+    entryPoints: PAGE_ENTRIES.map((entry) => join(source, entry)),
+    platform: 'browser',
+    format: 'iife',
   });
   for (const entry of readdirSync(source, { recursive: true, withFileTypes: true })) {
     const file = join(entry.parentPath ?? entry.path, entry.name);

@@ -1,4 +1,7 @@
+import { openDatabase } from './databaseComposition';
 import type { AppServices } from './ipc/services';
+import { createSettingsAndLogger } from './settingsComposition';
+import { openMainWindow } from './windowComposition';
 
 export interface BootHooks {
   /** Repairs what the last run left behind; runs once every service stands. */
@@ -9,8 +12,11 @@ export interface BootHooks {
   stop?: () => unknown;
 }
 
-/** Creates services and puts them into the record. */
-export type BootStep = (services: AppServices) => Promise<BootHooks | void> | BootHooks | void;
+/** Creates services and puts them into the record. `hooks` holds what the steps so far have answered. */
+export type BootStep = (
+  services: AppServices,
+  hooks: readonly BootHooks[],
+) => Promise<BootHooks | void> | BootHooks | void;
 
 export interface BootSlot {
   name: string;
@@ -23,11 +29,13 @@ export interface BootSlot {
 const essential = (name: string, step: BootStep | null): BootSlot => ({ name, step, essential: true });
 const feature = (name: string, step: BootStep | null): BootSlot => ({ name, step, essential: false });
 
-/** The start of the program, in order. A step uses directly only what the slots before it made. */
+/**
+ * The start of the program, in order. A step uses directly only what the slots before it made. The process
+ * itself, its data directory and its desktop stand before the first slot, see index.ts.
+ */
 export const BOOT_SLOTS: readonly BootSlot[] = [
-  essential('process', null),
-  essential('settings and logger', null),
-  essential('database', null),
+  essential('settings and logger', createSettingsAndLogger),
+  essential('database', openDatabase),
   essential('telemetry and provider access', null),
   essential('panels and sessions', null),
   essential('run queues', null),
@@ -42,5 +50,26 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('request handlers', null),
   essential('event forwarding', null),
   essential('boot recovery', null),
-  essential('window', null),
+  essential('window', openMainWindow),
 ];
+
+/**
+ * Runs the steps one after the other and collects their hooks in `hooks`, which later steps and the quit read.
+ * `isForgiving` lets the program start without a feature that fails.
+ */
+export async function runBootSlots(
+  slots: readonly BootSlot[],
+  services: AppServices,
+  hooks: BootHooks[],
+  isForgiving: boolean,
+): Promise<void> {
+  for (const { name, step, essential } of slots) {
+    try {
+      const answered = await step?.(services, hooks);
+      if (answered) hooks.push(answered);
+    } catch (error) {
+      if (essential || !isForgiving) throw new Error(`The start failed at "${name}".`, { cause: error });
+      services.logger.error(`[Main] "${name}" is unavailable in this run`, { error: String(error) });
+    }
+  }
+}

@@ -25,7 +25,7 @@ const fromPageSchema = z.discriminatedUnion('type', [
     id: z.number(),
     kind: z.enum(['query', 'mutation', 'subscription']),
     path: z.string(),
-    input: z.object({ form: z.enum(['plain', 'noted', 'text']), value: z.unknown() }),
+    input: z.object({ form: z.enum(['plain', 'noted', 'text']), value: z.unknown().optional() }),
   }),
   z.object({ type: z.literal('stop'), id: z.number() }),
 ]);
@@ -37,7 +37,10 @@ export function serveRpc(deps: RpcTransportDeps): () => void {
 
   return deps.messaging.on(RPC_CHANNEL, (event, raw: unknown) => {
     const parsed = fromPageSchema.safeParse(raw);
-    if (!parsed.success) return deps.logger.warn('[RPC] A message from the page makes no sense');
+    if (!parsed.success) {
+      const field = parsed.error.issues[0]?.path.join('.');
+      return deps.logger.warn(`[RPC] A message from the page makes no sense at "${field}"`);
+    }
     const message = parsed.data as RpcFromPage;
     let ofDocument = subscriptions.get(event.documentGone);
     if (!ofDocument) subscriptions.set(event.documentGone, (ofDocument = new Map()));

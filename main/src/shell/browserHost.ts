@@ -1,8 +1,10 @@
 import { mkdirSync } from 'node:fs';
-import { BrowserProcess } from './browserProcess';
+import { BrowserProcess, HIDDEN_POSITION } from './browserProcess';
 
 /** What the window shows until its page is loaded. */
 const EMPTY_PAGE = 'data:text/html,<title>Halvoran</title>';
+
+const QUESTION_SIZE = { width: 640, height: 360 };
 
 export interface BrowserHostOptions {
   profile: string;
@@ -16,10 +18,38 @@ export class BrowserHost {
 
   constructor(private readonly options: BrowserHostOptions) {}
 
+  get isHeadless(): boolean {
+    return this.options.headless;
+  }
+
+  /** Without a screen there may still be somebody who looks in over the debugging port. */
+  get isSeen(): boolean {
+    return (
+      !this.isHeadless || this.options.switches.some((name) => name.startsWith('--remote-debugging-port'))
+    );
+  }
+
   /** Starts the browser unless it runs. Worth calling early: it needs a moment. */
   start(): Promise<BrowserProcess> {
     this.browser ??= this.launch();
     return this.browser;
+  }
+
+  /** Shows the window, still empty, for as long as a script needs to ask the user something in it. */
+  async askBeforeWindow(script: string): Promise<unknown> {
+    const { session, pipe, firstPage } = await this.start();
+    const { windowId } = await session.send('Browser.getWindowForTarget', { targetId: firstPage.targetId });
+    const place = (left: number, top: number) =>
+      session.send('Browser.setWindowBounds', { windowId, bounds: { left, top, ...QUESTION_SIZE } });
+    await place(200, 200);
+    try {
+      const { result } = await pipe
+        .session(firstPage.sessionId)
+        .send('Runtime.evaluate', { expression: script, awaitPromise: true, returnByValue: true });
+      return result.value;
+    } finally {
+      await place(HIDDEN_POSITION, HIDDEN_POSITION);
+    }
   }
 
   async close(): Promise<void> {

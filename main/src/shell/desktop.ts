@@ -1,11 +1,13 @@
+import { spawn } from 'node:child_process';
+import type { BrowserHost } from './browserHost';
+import { askDialogProgram } from './dialogPrograms';
+import { drawMenu, drawMessageBox, drawOpenDialog } from './drawnDialogs';
 import type { ShellWindow } from './window';
 
 export interface OpenDialogOptions {
   title?: string;
   /** Where the dialog starts. */
   defaultPath?: string;
-  buttonLabel?: string;
-  filters?: { name: string; extensions: string[] }[];
   properties?: ('openFile' | 'openDirectory' | 'multiSelections' | 'dontAddToRecent')[];
 }
 
@@ -15,14 +17,12 @@ export interface OpenDialogAnswer {
 }
 
 export interface MessageBoxOptions {
-  type?: 'info' | 'warning' | 'error' | 'question';
-  title?: string;
   message: string;
   detail?: string;
   buttons: string[];
-  /** The button that Enter presses. */
+  /** The button that Enter presses; the first one when absent. */
   defaultId?: number;
-  /** The answer when the box is closed without a choice. */
+  /** The answer when the box is closed without a choice; the last button when absent. */
   cancelId?: number;
 }
 
@@ -34,17 +34,68 @@ export interface MenuItem {
 
 /** What lies outside the window: dialogs, menus, the clipboard, the user's browser and file manager. */
 export interface Desktop {
-  showOpenDialog(window: ShellWindow | null, options: OpenDialogOptions): Promise<OpenDialogAnswer>;
+  showOpenDialog(window: ShellWindow, options: OpenDialogOptions): Promise<OpenDialogAnswer>;
   /** Answers the index of the chosen button. Works before any window exists. */
   showMessageBox(window: ShellWindow | null, options: MessageBoxOptions): Promise<number>;
   /** Opens a menu at the pointer and answers the id of the chosen item, or null. */
   showContextMenu(window: ShellWindow, items: MenuItem[]): Promise<string | null>;
-  writeClipboardText(text: string): Promise<void>;
+  writeClipboardText(window: ShellWindow, text: string): Promise<void>;
   /** Opens an http or https address in the user's browser and refuses every other one. */
   openExternal(url: string): Promise<void>;
   openFolder(path: string): Promise<void>;
-  /** Opens a pane of the macOS system settings. */
-  openSettingsPane(url: string): Promise<void>;
-  /** Asks for the macOS Accessibility right; answers whether the program has it. */
-  requestAccessibility(): Promise<boolean>;
+}
+
+export class SystemDesktop implements Desktop {
+  constructor(private readonly host: BrowserHost) {}
+
+  async showOpenDialog(window: ShellWindow, options: OpenDialogOptions): Promise<OpenDialogAnswer> {
+    const answer = this.host.isHeadless ? null : await askDialogProgram(options);
+    return answer ?? drawOpenDialog((script) => window.page.mainFrame.executeJavaScript(script), options);
+  }
+
+  async showMessageBox(window: ShellWindow | null, options: MessageBoxOptions): Promise<number> {
+    if (window) return drawMessageBox((script) => window.page.mainFrame.executeJavaScript(script), options);
+    if (this.host.isSeen) return drawMessageBox((script) => this.host.askBeforeWindow(script), options);
+    const answer = options.cancelId ?? options.buttons.length - 1;
+    console.warn(`${options.message} Without a screen the answer is "${options.buttons[answer]}".`);
+    return answer;
+  }
+
+  showContextMenu(window: ShellWindow, items: MenuItem[]): Promise<string | null> {
+    return drawMenu((script) => window.page.mainFrame.executeJavaScript(script), items);
+  }
+
+  async writeClipboardText(window: ShellWindow, text: string): Promise<void> {
+    await window.page.mainFrame.executeJavaScript(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
+  }
+
+  async openExternal(url: string): Promise<void> {
+    if (!URL.canParse(url) || !['http:', 'https:'].includes(new URL(url).protocol)) {
+      throw new Error('Only web addresses are opened in the browser.');
+    }
+    // The parsed form holds no blanks or quotes that a command line could trip over.
+    await open(new URL(url).href);
+  }
+
+  async openFolder(path: string): Promise<void> {
+    await open(path);
+  }
+}
+
+const OPENERS: Partial<Record<NodeJS.Platform, [string, ...string[]]>> = {
+  darwin: ['open'],
+  win32: ['rundll32', 'url.dll,FileProtocolHandler'],
+};
+
+/** Hands an address or a folder to the system. What opens it outlives this program. */
+function open(target: string): Promise<void> {
+  const [command, ...args] = OPENERS[process.platform] ?? ['xdg-open'];
+  return new Promise((resolve, reject) => {
+    const opener = spawn(command, [...args, target], { detached: true, stdio: 'ignore' });
+    opener.once('spawn', () => {
+      opener.unref();
+      resolve();
+    });
+    opener.once('error', (error) => reject(new Error(`${command} cannot be started.`, { cause: error })));
+  });
 }

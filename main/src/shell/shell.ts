@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { DesktopApp, type ShellApp } from './app';
 import { BrowserHost } from './browserHost';
+import { type Desktop, SystemDesktop } from './desktop';
 import { MessageHub, type Messaging } from './messaging';
 import { BrowserWindow, type Rectangle, type ShellWindow } from './window';
 
@@ -22,6 +23,7 @@ export interface WindowOptions {
 export interface Shell {
   readonly app: ShellApp;
   readonly messaging: Messaging;
+  readonly desktop: Desktop;
   /** The window stays hidden until `show`. */
   openWindow(options: WindowOptions): Promise<ShellWindow>;
 }
@@ -38,6 +40,7 @@ export function createShell({ dataDirectory, headless, browserSwitches = [] }: S
   return {
     app,
     messaging,
+    desktop: new SystemDesktop(host),
     async openWindow({ bounds, bridgeScript }) {
       const browser = await host.start();
       const window = await BrowserWindow.open(browser, bounds, {

@@ -1,0 +1,26 @@
+import { DatabaseService, setDatabaseService } from './database';
+import type { AppServices } from './ipc/services';
+import { getHalvoranSubdirectory } from './utils/halvoranDirectory';
+
+/** The user decides about a database that a newer release has written, before anything in it is touched. */
+export async function openDatabase(services: AppServices): Promise<void> {
+  const { logger, shell } = services;
+  const database = new DatabaseService(getHalvoranSubdirectory('sessions.db'), logger);
+  if (database.readSchemaVersionStatus().tooNew) {
+    const [quit, openAnyway] = [0, 1];
+    const answer = await shell.desktop.showMessageBox(null, {
+      message: 'This data was written by a newer version of Halvoran.',
+      detail: 'Opening it with this version may lose what only the newer one knows.',
+      buttons: ['Quit', 'Open Anyway'],
+      cancelId: quit,
+    });
+    if (answer !== openAnyway) {
+      database.close();
+      shell.app.exit();
+      await new Promise(() => {}); // nothing of the start may follow
+    }
+  }
+  database.initialize();
+  setDatabaseService(database);
+  services.databaseService = database;
+}

@@ -1,0 +1,12 @@
+import type { AppServices } from './ipc/services';
+import { makeLoggerLike } from './orchestrator/loggerLike';
+import { ConfigManager } from './services/configManager';
+import { Logger } from './utils/logger';
+
+/** The log file asks the settings how much to keep, and the settings report to the log. */
+export async function createSettingsAndLogger(services: AppServices): Promise<void> {
+  services.logFile = new Logger({ isVerbose: () => services.configManager.getConfig().verbose === true });
+  services.logger = makeLoggerLike(services.logFile);
+  services.configManager = new ConfigManager(services.logger);
+  await services.configManager.initialize();
+}

@@ -1,0 +1,63 @@
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { BootHooks } from './bootSteps';
+import { installMainConsoleForwarding } from './consoleForwarding';
+import { installIpcSenderGuard, resolveSenderGuardConfig } from './ipc/senderGuard';
+import type { AppServices } from './ipc/services';
+import { appRouter } from './orchestrator/rpc/appRouter';
+import { createContext } from './orchestrator/rpc/context';
+import { logConsoleMessage, logPageLine } from './pageConsole';
+import { serveRpc } from './rpcTransport';
+import { isPackaged, resourcesPath } from './shell';
+import { inBackground } from './utils/background';
+import { mainWindow, WindowManager } from './windowManager';
+
+/** Opens the guarded window with the RPC tree behind it. The last step of the start. */
+export async function openMainWindow(services: AppServices, hooks: readonly BootHooks[]): Promise<void> {
+  const { shell, logger, databaseService, configManager } = services;
+  const isDevelopment = !isPackaged();
+  const pageUrl = pathToFileURL(join(resourcesPath(), 'renderer/index.html')).href;
+  const senderGuard = resolveSenderGuardConfig(isDevelopment, pageUrl, process.env);
+
+  installIpcSenderGuard(shell.messaging, senderGuard);
+  shell.messaging.handle('console:log', (_, line) => logPageLine(line));
+  serveRpc({
+    messaging: shell.messaging,
+    router: appRouter,
+    logger,
+    createContext: () =>
+      createContext({
+        db: databaseService.getDb(),
+        getForcedSubstrate: () => configManager.getForcedSubstrate(),
+      }),
+  });
+
+  const windows = new WindowManager({
+    shell,
+    logger,
+    senderGuard,
+    isPackaged: !isDevelopment,
+    isSentryActive: false,
+    readSavedWindow: async () => ({ bounds: { x: 80, y: 60, width: 1280, height: 800 }, maximized: false }),
+    attach(window) {
+      window.page.on('consoleMessage', (message) => isDevelopment && logConsoleMessage(message));
+      installMainConsoleForwarding({
+        getMainWindow: () => mainWindow,
+        getLogger: () => services.logFile,
+        isDevelopment,
+      });
+    },
+    runDeferredStartupWork() {
+      for (const { afterFirstPaint } of hooks) {
+        if (afterFirstPaint) inBackground('[Main] deferred start-up work', logger, afterFirstPaint);
+      }
+    },
+    stopPageServers() {},
+  });
+  shell.app.on('secondInstance', () => {
+    if (!mainWindow) return inBackground('[Main] opening the window', logger, () => windows.createWindow());
+    mainWindow.restore();
+    mainWindow.focus();
+  });
+  await windows.createWindow();
+}

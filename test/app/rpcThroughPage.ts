@@ -1,0 +1,29 @@
+import type { Page } from 'playwright-core';
+import type { DesktopRpc } from '../../shared/bridge';
+import type { RpcFromPage, RpcToPage } from '../../shared/rpcWire';
+
+/** The page counts its own calls from 1; ours begin far above them. */
+const FIRST_ID = 1_000_000_000;
+
+/** Lets a test speak to the RPC tree as the page does, over the page's own bridge. */
+export async function rpcThroughPage(page: Page): Promise<DesktopRpc> {
+  const listeners = new Set<(message: unknown) => void>();
+  await page.exposeFunction('__testRpcMessage', (message: RpcToPage) => {
+    if (message.id < FIRST_ID) return;
+    for (const listener of listeners) listener({ ...message, id: message.id - FIRST_ID });
+  });
+  await page.evaluate(() => {
+    const { __testRpcMessage: pass } = window as unknown as Record<string, (message: unknown) => void>;
+    window.desktopRpc.onMessage((message) => pass?.(message));
+  });
+  return {
+    send(message) {
+      const own = message as RpcFromPage;
+      void page.evaluate((sent) => window.desktopRpc.send(sent), { ...own, id: own.id + FIRST_ID });
+    },
+    onMessage(listener) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  };
+}

@@ -1,0 +1,136 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { createRpcClient } from '../../renderer/src/rpc';
+import { builtProgram } from '../build';
+import { rpcThroughPage } from './rpcThroughPage';
+
+export interface AppOptions {
+  dataDirectory: string;
+  /** Laid over an otherwise empty environment. */
+  env?: Record<string, string>;
+}
+
+const STARTING_MS = 15_000;
+
+/** One process of the program and its window. */
+export class RunningApp {
+  private readonly pageConsole: string[] = [];
+
+  private constructor(
+    readonly dataDirectory: string,
+    readonly page: Page,
+    readonly rpc: ReturnType<typeof createRpcClient>,
+    private readonly browser: Browser,
+    private readonly program: Program,
+  ) {
+    page.on('console', (message) => this.pageConsole.push(`${message.type()}: ${message.text()}`));
+    page.on('pageerror', (error) => this.pageConsole.push(`error: ${error.stack ?? error.message}`));
+  }
+
+  static async start(options: AppOptions): Promise<RunningApp> {
+    const program = new Program(await builtProgram(), options);
+    try {
+      const address = await program.debuggingAddress();
+      const browser = await chromium.connectOverCDP(address);
+      const page = browser.contexts()[0]?.pages()[0] ?? program.fail('The window has no page');
+      await page.waitForFunction(() => 'desktopRpc' in window, undefined, { timeout: STARTING_MS });
+      const rpc = createRpcClient(await rpcThroughPage(page));
+      return new RunningApp(options.dataDirectory, page, rpc, browser, program);
+    } catch (error) {
+      program.kill();
+      throw new Error(`The program did not start. It said:\n${program.output}`, { cause: error });
+    }
+  }
+
+  /** Everything the program has printed so far. */
+  get output(): string {
+    return this.program.output;
+  }
+
+  /** Quits as Ctrl-C does, and answers the exit code. */
+  async quit(): Promise<number | null> {
+    this.program.signal('SIGINT');
+    return this.ended();
+  }
+
+  async kill(): Promise<void> {
+    this.program.kill();
+    await this.ended();
+  }
+
+  async ended(): Promise<number | null> {
+    const code = await this.program.ended;
+    await this.browser.close().catch(() => {});
+    return code;
+  }
+
+  /** Keeps what a person needs to understand a failure. */
+  async keepTraces(folder: string): Promise<void> {
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, 'output.log'), this.output);
+    writeFileSync(join(folder, 'page-console.log'), this.pageConsole.join('\n'));
+    // A window that is gone has no picture.
+    await this.page.screenshot({ path: join(folder, 'window.png'), timeout: 2000 }).catch(() => {});
+  }
+}
+
+/** The main process as a child of the test. */
+class Program {
+  output = '';
+  readonly ended: Promise<number | null>;
+  private readonly child: ChildProcess;
+
+  constructor(
+    folder: string,
+    private readonly options: AppOptions,
+  ) {
+    const { PATH = '', HOME = '' } = process.env;
+    this.child = spawn(
+      process.execPath,
+      ['--enable-source-maps', join(folder, 'main/index.js'), '--remote-debugging-port=0'],
+      {
+        env: {
+          PATH,
+          HOME,
+          LANG: 'C.UTF-8',
+          NODE_ENV: 'test',
+          HALVORAN_DIR: options.dataDirectory,
+          ...options.env,
+        },
+        stdio: ['ignore', 'pipe', 'pipe'],
+      },
+    );
+    for (const stream of [this.child.stdout, this.child.stderr]) {
+      stream?.setEncoding('utf8').on('data', (text: string) => {
+        this.output += text;
+      });
+    }
+    this.ended = new Promise((resolve) => this.child.on('close', resolve));
+  }
+
+  /** Where the browser takes visitors; it writes that down once it runs. */
+  async debuggingAddress(): Promise<string> {
+    const file = join(this.options.dataDirectory, 'browser/DevToolsActivePort');
+    for (const start = Date.now(); Date.now() - start < STARTING_MS; await wait(20)) {
+      if (this.child.exitCode !== null) this.fail('It has ended');
+      const [port, path] = existsSync(file) ? readFileSync(file, 'utf8').split('\n') : [];
+      if (port && path) return `ws://127.0.0.1:${port}${path}`;
+    }
+    return this.fail('Its browser did not start in time');
+  }
+
+  fail(reason: string): never {
+    throw new Error(reason);
+  }
+
+  signal(signal: NodeJS.Signals): void {
+    this.child.kill(signal);
+  }
+
+  kill(): void {
+    this.child.kill('SIGKILL');
+  }
+}
