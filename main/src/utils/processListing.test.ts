@@ -40,8 +40,8 @@ test('each listing shows this process under its parent, with its whole command l
   process.env.COLUMNS = '20';
   onTestFinished(() => void delete process.env.COLUMNS);
   const long = 'x'.repeat(300);
-  const child = spawn('sh', ['-c', `sleep 60; : ${long}`], { stdio: 'ignore' });
-  onTestFinished(() => void child.kill('SIGKILL'));
+  const child = spawn('sh', ['-c', `sleep 60; : ${long}`], { detached: true, stdio: 'ignore' });
+  onTestFinished(() => void process.kill(-child.pid!, 'SIGKILL'));
   const row = { pid: child.pid, ppid: process.pid };
   const command = expect.stringContaining(long);
   expect(await listProcessTable()).toContainEqual({ ...row, command });
