@@ -15,6 +15,7 @@ import { getHalvoranDirectory } from './utils/halvoranDirectory';
 import { setHostApplication } from './utils/hostApplication';
 import { writeInstanceRecord } from './utils/instanceRecord';
 import { formatProcessWarning } from './utils/processWarnings';
+import { armRelaunchIfRequested } from './utils/relaunchIntent';
 import { mainWindow } from './windowManager';
 
 export { mainWindow };
@@ -76,6 +77,7 @@ async function quit(): Promise<void> {
   const parts = hooks.flatMap(({ stop }) => stop ?? []);
   await runQuitDrain(parts, logger);
   await runQuitDrain([() => logFile?.flush(), flushDevDebugLogs], logger);
+  armRelaunchIfRequested(() => shell.app.relaunch());
   shell.app.exit();
 }
 

@@ -10,12 +10,15 @@ import { logConsoleMessage, logPageLine } from './pageConsole';
 import { serveRpc } from './rpcTransport';
 import { isPackaged, resourcesPath } from './shell';
 import { inBackground } from './utils/background';
+import { getHalvoranDirectory } from './utils/halvoranDirectory';
+import { attachWindowStatePersistence, defaultWindowBounds, readWindowState } from './utils/windowState';
 import { mainWindow, WindowManager } from './windowManager';
 
 /** Opens the guarded window with the RPC tree behind it. The last step of the start. */
 export async function openMainWindow(services: AppServices, hooks: readonly BootHooks[]): Promise<void> {
   const { shell, logger, databaseService, configManager } = services;
   const isDevelopment = !isPackaged();
+  const stateDir = getHalvoranDirectory();
   const pageUrl = pathToFileURL(join(resourcesPath(), 'renderer/index.html')).href;
   const senderGuard = resolveSenderGuardConfig(isDevelopment, pageUrl, process.env);
 
@@ -38,8 +41,13 @@ export async function openMainWindow(services: AppServices, hooks: readonly Boot
     senderGuard,
     isPackaged: !isDevelopment,
     isSentryActive: false,
-    readSavedWindow: async () => ({ bounds: { x: 80, y: 60, width: 1280, height: 800 }, maximized: false }),
+    readSavedWindow: async () =>
+      readWindowState(stateDir) ?? {
+        bounds: defaultWindowBounds(await shell.app.primaryWorkArea()),
+        maximized: false,
+      },
     attach(window) {
+      attachWindowStatePersistence(window, stateDir);
       window.page.on('consoleMessage', (message) => isDevelopment && logConsoleMessage(message));
       installMainConsoleForwarding({
         getMainWindow: () => mainWindow,

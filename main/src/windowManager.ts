@@ -9,18 +9,14 @@ import {
 } from './ipc/frameNavigationGuard';
 import type { SenderGuardConfig } from './ipc/senderGuard';
 import type { BridgeFacts } from './preload';
-import type { FrameNavigation, Rectangle, Shell, ShellWindow } from './shell';
+import type { FrameNavigation, Shell, ShellWindow } from './shell';
 import { shippedFile } from './shippedFile';
 import { inBackground } from './utils/background';
 import { getCurrentWorktreeName } from './utils/hostSession';
+import type { SavedWindowState } from './utils/windowState';
 
 /** The one window, or null. Read it each time: it closes, and another one may follow. */
 export let mainWindow: ShellWindow | null = null;
-
-export interface SavedWindow {
-  bounds: Rectangle;
-  maximized: boolean;
-}
 
 export interface WindowManagerDeps {
   shell: Shell;
@@ -29,7 +25,7 @@ export interface WindowManagerDeps {
   senderGuard: SenderGuardConfig;
   isSentryActive: boolean;
   /** Where the user left the window; on a first run a good place on their screen. */
-  readSavedWindow: () => Promise<SavedWindow>;
+  readSavedWindow: () => Promise<SavedWindowState>;
   /** What listens to each new window before its page is loaded. */
   attach: (window: ShellWindow) => void;
   runDeferredStartupWork: () => void;

@@ -39,6 +39,8 @@ const SWITCHES = [
   '--class=Halvoran',
 ];
 
+const HEADLESS_SCREEN = '--screen-info={1600x1000}';
+
 const LAUNCH_ATTEMPTS = 20;
 const ENDING_MS = 3000;
 
@@ -139,7 +141,7 @@ function start(path: string, options: BrowserOptions): ChildProcess {
     [
       ...SWITCHES,
       `--user-data-dir=${options.profile}`,
-      ...(options.headless ? ['--headless=new'] : []),
+      ...(options.headless ? ['--headless=new', HEADLESS_SCREEN] : []),
       // Chromium's sandbox refuses to work for root, and complains in the window without the second switch.
       ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
       ...options.switches,
