@@ -115,7 +115,11 @@ export const PUSH_CHANNELS = {
     onOutput: 'session:output',
   },
   panels: {
+    onCreated: 'panel:created',
     onUpdated: 'panel:updated',
+    onDeleted: 'panel:deleted',
+    onActiveChanged: 'panel:activeChanged',
+    onEvent: 'panel:event',
     onPromptAdded: 'panel:prompt-added',
     onResponseAdded: 'panel:response-added',
   },

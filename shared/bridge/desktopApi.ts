@@ -1,3 +1,4 @@
+import type { PanelEvent, ToolPanel } from '../types/panels';
 import type { RequestEnvelope } from '../types/requestEnvelope';
 import type { PUSH_CHANNELS, REQUEST_CHANNELS } from './channels';
 
@@ -17,6 +18,14 @@ export interface Requests {
 
 /** What a push channel carries. The line comes with whoever pushes. */
 export interface PushedValues {
+  'panel:created': [panel: ToolPanel];
+  'panel:updated': [panel: ToolPanel];
+  'panel:deleted': [panel: { panelId: string; sessionId: string }];
+  /** `panelId` is null when the session has no panel left. */
+  'panel:activeChanged': [change: { sessionId: string; panelId: string | null }];
+  'panel:event': [event: PanelEvent];
+  /** What a terminal printed, as it came. */
+  [channel: `halvoran:shell:${string}`]: [output: string];
   'main-log': [level: string, message: string];
 }
 

@@ -32,6 +32,15 @@ export interface ToolPanelMetadata {
 
 import { isRecord } from '../utils/isRecord';
 
+/** Something that happened in a panel, for the page and for the other panels of its session. */
+export interface PanelEvent {
+  type: string;
+  /** What belongs to no panel, such as a git operation, names itself in the first two. */
+  source: { panelId: string; panelType: string; sessionId: string };
+  data: unknown;
+  timestamp: string;
+}
+
 /** Whether a panel's stored custom state names the folder it works in. */
 export function hasCwdString(state: unknown): state is { cwd: string } {
   return isRecord(state) && typeof state['cwd'] === 'string' && state['cwd'] !== '';

@@ -167,6 +167,7 @@ export class DatabaseService {
   getSessionOutputs = this.on(outputs.getSessionOutputs);
   getSessionOutputsForPanel = this.on(outputs.getPanelOutputs);
   getPanelOutputs = this.on(outputs.getPanelOutputs);
+  countPanelOutputs = this.on(outputs.countPanelOutputs);
   getSessionOutputCounts = this.on(outputs.getSessionOutputCounts);
   getSessionTokenUsage = this.on((db, sessionId: string) => this.tokenUsage.read(db, sessionId));
 

@@ -65,6 +65,14 @@ function readOutputs(
     : outputs.all(db).all(id);
 }
 
+const countOfPanel = statement<[panelId: string], { count: number }>(
+  'SELECT COUNT(*) AS count FROM session_outputs WHERE panel_id = ?',
+);
+
+export function countPanelOutputs(db: DatabaseLike, panelId: string): number {
+  return countOfPanel(db).get(panelId)?.count ?? 0;
+}
+
 export interface OutputCounts {
   json: number;
   stdout: number;

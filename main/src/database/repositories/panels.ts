@@ -163,10 +163,12 @@ function toPanel(row: PanelRow): ToolPanel {
     sessionId: row.session_id,
     type: row.type,
     title: row.title,
-    state: parseObject<ToolPanelState>(row.state) ?? {
+    // Older rows may lack some of it.
+    state: {
       isActive: false,
       hasBeenViewed: false,
       customState: {},
+      ...parseObject<ToolPanelState>(row.state),
     },
     metadata: parseObject<ToolPanelMetadata>(row.metadata) ?? {
       createdAt: row.created_at,

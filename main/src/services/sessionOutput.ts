@@ -1,0 +1,67 @@
+/** Reads what agents put out: the stored pieces, and what is said in them. */
+import {
+  agentStreamEventToClaudeStreamEvent,
+  isAgentStreamEvent,
+  MessageProjection,
+  narrowStreamPayload,
+} from '../../../shared/streamParser';
+import type { SessionOutputRecord, SessionOutputType } from '../../../shared/types/session';
+import { isRecord } from '../../../shared/utils/isRecord';
+import type { ConversationMessage, SessionOutput } from '../database';
+import { parseTimestamp } from '../utils/timestamps';
+
+export function toOutputRecord(row: SessionOutput): SessionOutputRecord {
+  return {
+    sessionId: row.session_id ?? '',
+    ...(row.panel_id && { panelId: row.panel_id }),
+    type: row.type as SessionOutputType,
+    data: row.type === 'json' || row.type === 'error' ? parseJson(row.data) : row.data,
+    timestamp: parseTimestamp(row.timestamp),
+  };
+}
+
+/** Text stays as it is; everything else becomes JSON. */
+export function toStoredData(data: unknown): string {
+  return typeof data === 'string' ? data : (JSON.stringify(data) ?? '');
+}
+
+export function isJSONMessage(
+  data: unknown,
+  type?: string,
+  subtype?: string,
+): data is Record<string, unknown> {
+  if (!isRecord(data) || typeof data.type !== 'string') return false;
+  if (type !== undefined && data.type !== type) return false;
+  return subtype === undefined || data.subtype === subtype;
+}
+
+export interface SpokenText {
+  role: ConversationMessage['message_type'];
+  text: string;
+}
+
+const SPEAKING = ['user', 'assistant', 'agent_message'];
+
+/**
+ * What a message of an agent's stream adds to the conversation. Tool calls, the words of sub-agents and what the
+ * agent tool itself puts in add nothing.
+ */
+export function spokenText(data: unknown): SpokenText | undefined {
+  if (!isJSONMessage(data) || !SPEAKING.includes(data.type as string)) return undefined;
+  const event = narrowStreamPayload(data);
+  const message = new MessageProjection('').project(
+    isAgentStreamEvent(event) ? agentStreamEventToClaudeStreamEvent(event) : event,
+  );
+  if (!message || message.role === 'system') return undefined;
+  const texts = message.segments.map((segment) => (segment.type === 'text' ? segment.content : ''));
+  const text = texts.filter(Boolean).join('\n\n');
+  return text ? { role: message.role, text } : undefined;
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
