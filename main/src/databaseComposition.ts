@@ -23,4 +23,5 @@ export async function openDatabase(services: AppServices): Promise<void> {
   database.initialize();
   setDatabaseService(database);
   services.databaseService = database;
+  services.rpcContext.db = database.getDb();
 }

@@ -42,6 +42,7 @@ const shell = createShell({
 });
 services.shell = shell;
 services.getMainWindow = () => mainWindow;
+services.rpcContext = {};
 
 if (shell.app.acquireInstanceLock()) await start();
 else {

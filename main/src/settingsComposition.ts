@@ -1,3 +1,4 @@
+import { createConfigOps } from './ipc/config';
 import type { AppServices } from './ipc/services';
 import { makeLoggerLike } from './orchestrator/loggerLike';
 import { ConfigManager } from './services/configManager';
@@ -9,4 +10,6 @@ export async function createSettingsAndLogger(services: AppServices): Promise<vo
   services.logger = makeLoggerLike(services.logFile);
   services.configManager = new ConfigManager(services.logger);
   await services.configManager.initialize();
+  services.rpcContext.configOps = createConfigOps(services);
+  services.rpcContext.getForcedSubstrate = () => services.configManager.getForcedSubstrate();
 }

@@ -16,7 +16,7 @@ import { mainWindow, WindowManager } from './windowManager';
 
 /** Opens the guarded window with the RPC tree behind it. The last step of the start. */
 export async function openMainWindow(services: AppServices, hooks: readonly BootHooks[]): Promise<void> {
-  const { shell, logger, databaseService, configManager } = services;
+  const { shell, logger } = services;
   const isDevelopment = !isPackaged();
   const stateDir = getHalvoranDirectory();
   const pageUrl = pathToFileURL(join(resourcesPath(), 'renderer/index.html')).href;
@@ -28,11 +28,7 @@ export async function openMainWindow(services: AppServices, hooks: readonly Boot
     messaging: shell.messaging,
     router: appRouter,
     logger,
-    createContext: () =>
-      createContext({
-        db: databaseService.getDb(),
-        getForcedSubstrate: () => configManager.getForcedSubstrate(),
-      }),
+    createContext: () => createContext(services.rpcContext),
   });
 
   const windows = new WindowManager({

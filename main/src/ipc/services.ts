@@ -1,5 +1,6 @@
 import type { LoggerLike } from '../../../shared/types/seams';
 import type { DatabaseService } from '../database';
+import type { RpcContext } from '../orchestrator/rpc/context';
 import type { ConfigManager } from '../services/configManager';
 import type { Shell, ShellWindow } from '../shell';
 import type { Logger } from '../utils/logger';
@@ -12,6 +13,8 @@ export interface AppServices {
   shell: Shell;
   /** Null between two windows. Never keep the answer. */
   getMainWindow: () => ShellWindow | null;
+  /** What the RPC procedures may use. Each step adds what its feature answers with. */
+  rpcContext: Partial<RpcContext>;
   configManager: ConfigManager;
   /** The log file itself. Everything but the entry takes `logger`. */
   logFile: Logger;

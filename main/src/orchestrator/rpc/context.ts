@@ -4,7 +4,7 @@ import type { DatabaseLike } from '../../../../shared/types/seams';
 
 /**
  * What every procedure may use; made anew for each call. A procedure that misses a field refuses, and nothing is
- * defaulted.
+ * defaulted. The contracts add the fields of their features.
  */
 export interface RpcContext {
   userId: string;
