@@ -38,7 +38,7 @@ export async function gitProject(options: { origin?: boolean } = {}): Promise<Gi
       return project.git(['rev-parse', 'HEAD'], cwd);
     },
     async branches() {
-      return (await project.git(['branch', '--format=%(refname:short)'])).split('\n');
+      return (await project.git(['branch', '--no-column', '--format=%(refname:short)'])).split('\n');
     },
   };
 

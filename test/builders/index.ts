@@ -1,4 +1,5 @@
 /** What tests start from. Everything built here goes away with its test. */
+export { useAwkwardGitSettings } from './awkwardGitSettings';
 export { type GitProject, gitProject } from './gitProject';
 export { insertFullRow } from './insertFullRow';
 export { insertRow } from './insertRow';

@@ -1,0 +1,32 @@
+import { RunFailure, type RunOptions, runGitCapture, runGitExit } from '../../utils/commandRunner';
+import { GIT_ENV } from '../gitEnv';
+
+/** What git prints, untrimmed and free of the user's settings. */
+export async function askGit(
+  directory: string,
+  args: readonly string[],
+  options?: RunOptions,
+): Promise<string> {
+  return (await runGitCapture(directory, args, withGitEnv(options))).stdout;
+}
+
+/** For questions that git answers with its exit status: 0 is yes, 1 is no, anything else has failed. */
+export async function askGitWhether(directory: string, args: readonly string[]): Promise<boolean> {
+  const { exitCode, stderr } = await runGitExit(directory, args, withGitEnv());
+  if (exitCode > 1) throw new Error(stderr.trim() || `git ${args[0]} ended with status ${exitCode}`);
+  return exitCode === 0;
+}
+
+export function withGitEnv(options: RunOptions = {}): RunOptions {
+  return { ...options, env: { ...GIT_ENV, ...options.env } };
+}
+
+/** Git's own words about a failure, or those of the error when git said nothing. */
+export function gitErrorText(error: unknown): string {
+  if (error instanceof RunFailure) return (error.stderr || error.stdout || error.message).trim();
+  return errorMessage(error);
+}
+
+export function errorMessage(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

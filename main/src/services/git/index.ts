@@ -1,0 +1,23 @@
+/**
+ * What the program asks of git, one module for each subject. WorktreeManager and GitDiffManager are the tables of
+ * contents; start there.
+ *
+ *   askGit.ts        how every command runs, whatever the user has configured
+ *   refs.ts          names, commits, and whether a folder is a checkout at all
+ *   addWorktree.ts   and removeWorktree.ts, branches.ts, worktreeReads.ts, commitLog.ts
+ *   landing.ts       how work reaches another branch; replay.ts and landingOrder.ts serve it
+ *
+ * Imports the process layer and nothing of sessions or the database.
+ */
+export { addWorktree, type CreatedWorktree, placeBelow } from './addWorktree';
+export { askGit, errorMessage, gitErrorText } from './askGit';
+export { createBranchRef, deleteBranch } from './branches';
+export { readCommitLog } from './commitLog';
+export { mergeOntoBranch, mergeOntoMain, squashOntoMain } from './landing';
+export { LandingError, MergeConflictError, PushError } from './landingErrors';
+export { generateMergeCommands, generateSquashCommands } from './landingRecipes';
+export { getRemoteUrlAndBranch, gitPush } from './push';
+export { isRepositoryRoot, resolveGitRefToSha } from './refs';
+export { invalidateDiskUsage, removeWorktree, type WorktreeCleanup } from './removeWorktree';
+export { listConflictedFiles } from './replay';
+export * from './worktreeReads';

@@ -1,0 +1,233 @@
+import { execFileSync } from 'node:child_process';
+import { chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import {
+  type GitProject,
+  gitProject,
+  recordingLogger,
+  temporaryFolder,
+  useAwkwardGitSettings,
+} from '../../../../test/builders';
+import { MergeConflictError, WorktreeManager } from '../worktreeManager';
+
+useAwkwardGitSettings();
+
+const logger = recordingLogger();
+const worktrees = new WorktreeManager({ logger });
+
+/** A project with one session, whose branch has a commit for each of these files. */
+async function projectWithWork(...files: string[]) {
+  const project = await gitProject();
+  const { worktreePath } = await worktrees.createWorktree(project.path, 'fix');
+  await commitFiles(project, files, worktreePath);
+  return { project, worktreePath };
+}
+
+async function commitFiles(project: GitProject, files: string[], directory?: string) {
+  for (const file of files) {
+    project.write(file, `${file} of ${directory ?? 'main'}\n`, directory);
+    await project.commit(`Add ${file}`, directory);
+  }
+}
+
+/** The subjects of what the project gained since its first commit, newest first. */
+const landed = async (project: GitProject) =>
+  (await project.git(['log', '--format=%s', 'main', '--not', ':/First commit'])).split('\n').filter(Boolean);
+
+const squash = (project: GitProject, worktreePath: string, message = 'Fix the login') =>
+  worktrees.squashAndMergeWorktreeToMain(project.path, worktreePath, 'main', message);
+
+const merge = (project: GitProject, worktreePath: string) =>
+  worktrees.mergeWorktreeToMain(project.path, worktreePath, 'main');
+
+test.each([false, true])(
+  'a squashed branch is one commit with the given words, main moved: %s',
+  async (hasMoved) => {
+    const { project, worktreePath } = await projectWithWork('one.txt', 'two.txt');
+    if (hasMoved) await commitFiles(project, ['other.txt']);
+    const hook = join(project.path, '.git/hooks/prepare-commit-msg');
+    mkdirSync(join(hook, '..'), { recursive: true });
+    writeFileSync(hook, '#!/bin/sh\necho "Signed-off-by: hook" >> "$1"\n');
+    chmodSync(hook, 0o755);
+
+    const message = 'Fix the login\n\n# Why\nIt was broken.';
+    await squash(project, worktreePath, message);
+    expect(await project.git(['log', '-1', '--format=%B'])).toBe(`${message}\n`);
+    expect(await landed(project)).toEqual(['Fix the login', ...(hasMoved ? ['Add other.txt'] : [])]);
+    for (const file of ['one.txt', 'two.txt']) expect(existsSync(join(project.path, file))).toBe(true);
+    // The session goes on from what landed.
+    expect(await project.git(['rev-parse', 'fix'])).toBe(await project.git(['rev-parse', 'main']));
+    expect(await project.git(['status', '--porcelain', '-uall'], worktreePath)).toBe('');
+    expect(await worktrees.getBranchLandingState(worktreePath, 'main')).toMatchObject({ landed: true });
+  },
+);
+
+test('a branch can land with its commits, on top of what landed before', async () => {
+  const { project, worktreePath } = await projectWithWork('one.txt', 'two.txt');
+  await commitFiles(project, ['other.txt']);
+  await merge(project, worktreePath);
+  expect(await landed(project)).toEqual(['Add two.txt', 'Add one.txt', 'Add other.txt']);
+});
+
+test.each([
+  ['squashed', squash, /^Failed to squash and merge/],
+  ['with its commits', merge, /^Failed to merge worktree to main$/],
+])('a conflict stops a branch that lands %s, and changes nothing', async (_, land, message) => {
+  const { project, worktreePath } = await projectWithWork('one.txt', 'same.txt');
+  await commitFiles(project, ['same.txt']);
+  project.write('draft.txt', 'unfinished', worktreePath);
+  project.write('README.md', 'being edited');
+  const before = await project.git(['show-ref']);
+
+  await expect(land(project, worktreePath)).rejects.toMatchObject({
+    message: expect.stringMatching(message),
+    originalError: {
+      message: 'Failed to rebase worktree onto main. Conflicts must be resolved first.',
+      files: ['same.txt'],
+    },
+    gitOutput: expect.stringContaining('Merge conflict in same.txt'),
+  });
+  expect(await project.git(['show-ref'])).toBe(before);
+  expect(await worktrees.getProjectMainBranch(worktreePath)).toBe('fix');
+  expect(await project.git(['status', '--porcelain', '-uall'], worktreePath)).toBe('?? draft.txt');
+  expect(await project.git(['status', '--porcelain', '-uno'])).toBe(' M README.md');
+});
+
+test.each([
+  ['squashed', squash],
+  ['with its commits', merge],
+])('a file in the way gives a branch that lands %s its commits back', async (_, land) => {
+  const { project, worktreePath } = await projectWithWork('one.txt', 'two.txt');
+  await commitFiles(project, ['other.txt']);
+  project.write('one.txt', 'not committed');
+  const before = await project.git(['show-ref']);
+  await expect(land(project, worktreePath)).rejects.toMatchObject({
+    gitOutput: expect.stringContaining('would be overwritten by merge'),
+  });
+  expect(await project.git(['show-ref'])).toBe(before);
+  expect(existsSync(join(worktreePath, 'other.txt'))).toBe(false);
+});
+
+test('nothing lands from or onto a checkout that is not ready', async () => {
+  const { project, worktreePath } = await projectWithWork('one.txt');
+  const refusal = (land = merge(project, worktreePath)) =>
+    land.then(
+      () => 'landed',
+      (error) => error.originalError.message,
+    );
+
+  project.write('one.txt', 'edited', worktreePath);
+  expect(await refusal()).toContain('uncommitted changes');
+  await project.git(['checkout', '--quiet', '--', '.'], worktreePath);
+
+  await project.git(['checkout', '--quiet', '--detach'], worktreePath);
+  expect(await refusal()).toContain('no branch checked out');
+  await project.git(['checkout', '--quiet', 'fix'], worktreePath);
+
+  await project.git(['checkout', '--quiet', '-b', 'hotfix']);
+  expect(await refusal()).toBe('The project has hotfix checked out, not main.');
+  await project.git(['checkout', '--quiet', 'main']);
+
+  // Git would answer for the project here.
+  project.write('worktrees/gone/notes.txt', 'left behind');
+  expect(await refusal(merge(project, join(project.path, 'worktrees/gone')))).toContain('no worktree');
+
+  const nothing = 'No commits to merge. The branch is already up to date with main.';
+  const { worktreePath: idle } = await worktrees.createWorktree(project.path, 'idle');
+  expect(await refusal(merge(project, idle))).toBe(nothing);
+  expect(await refusal(squash(project, idle))).toBe(nothing);
+  expect(await landed(project)).toEqual([]);
+});
+
+test('branches that land at the same moment queue', async () => {
+  const { project, worktreePath } = await projectWithWork('one.txt');
+  const other = await worktrees.createWorktree(project.path, 'other');
+  await commitFiles(project, ['two.txt'], other.worktreePath);
+  await Promise.all([squash(project, worktreePath, 'First'), merge(project, other.worktreePath)]);
+  expect(await landed(project)).toEqual(['Add two.txt', 'First']);
+});
+
+test('a squashed commit is signed when the user signs commits', async () => {
+  const { project, worktreePath } = await projectWithWork('one.txt');
+  const signer = join(temporaryFolder(), 'signer');
+  writeFileSync(signer, '#!/bin/sh\ncat > /dev/null\necho signature\necho "\n[GNUPG:] SIG_CREATED " >&2\n');
+  chmodSync(signer, 0o755);
+  await project.git(['config', 'gpg.program', signer]);
+  await project.git(['config', 'commit.gpgSign', 'true']);
+  await squash(project, worktreePath);
+  expect(await project.git(['cat-file', 'commit', 'main'])).toContain('gpgsig signature');
+});
+
+test('lanes join their integration branch one after another, and main stays', async () => {
+  const project = await gitProject();
+  await worktrees.createBranchRef(project.path, 'sprint', 'main');
+  const lane = (name: string) => worktrees.createWorktree(project.path, name, name, 'sprint');
+  const lanes = await Promise.all(['a', 'b', 'clash', 'idle'].map(lane));
+  const [a, b, clash, idle] = lanes.map(({ worktreePath }) => worktreePath) as [
+    string,
+    string,
+    string,
+    string,
+  ];
+  await commitFiles(project, ['a.txt'], a);
+  await commitFiles(project, ['b.txt'], b);
+  await commitFiles(project, ['a.txt'], clash);
+  const join = (worktreePath: string) =>
+    worktrees.mergeWorktreeToBranch(project.path, worktreePath, 'sprint');
+
+  await join(a);
+  await join(b);
+  const integrated = await project.git(['rev-parse', 'sprint']);
+  expect(await project.git(['rev-parse', 'b'])).toBe(integrated);
+  expect(await project.git(['ls-tree', '--name-only', 'sprint'])).toBe('README.md\na.txt\nb.txt');
+
+  await expect(join(clash)).rejects.toThrow(MergeConflictError);
+  expect(await project.git(['status', '--porcelain', '-uall'], clash)).toBe('');
+  await join(idle);
+  expect(await project.git(['rev-parse', 'sprint'])).toBe(integrated);
+  expect(await landed(project)).toEqual([]);
+});
+
+test('the commands for landing by hand do what they say', async () => {
+  for (const [recipe, subjects] of [
+    [worktrees.generateSquashCommands('main', 'fix'), ['Your commit message', 'Add other.txt']],
+    [worktrees.generateMergeCommands('main', 'fix'), ['Add two.txt', 'Add one.txt', 'Add other.txt']],
+  ] as const) {
+    const { project, worktreePath } = await projectWithWork('one.txt', 'two.txt');
+    await commitFiles(project, ['other.txt']);
+    const inProject = recipe.findIndex((line) => line.startsWith('# In main repo'));
+    const run = (lines: string[], cwd: string) =>
+      execFileSync('sh', ['-e'], { cwd, input: lines.join('\n'), stdio: ['pipe', 'ignore', 'ignore'] });
+    run(recipe.slice(0, inProject), worktreePath);
+    run(recipe.slice(inProject), project.path);
+    expect(await landed(project)).toEqual(subjects);
+  }
+});
+
+test('a push creates the remote branch, and a refused one says why', async () => {
+  const project = await gitProject({ origin: true });
+  const { worktreePath } = await worktrees.createWorktree(project.path, 'fix');
+  expect((await worktrees.gitPush(worktreePath)).output).toContain('[new branch]');
+  expect((await worktrees.gitPush(worktreePath)).output).toContain('Everything up-to-date');
+  expect(await project.git(['rev-parse', '--abbrev-ref', 'fix@{upstream}'])).toBe('origin/fix');
+
+  await project.git(['commit', '--quiet', '--amend', '--message', 'Other history'], worktreePath);
+  await expect(worktrees.gitPush(worktreePath)).rejects.toMatchObject({
+    gitOutput: expect.stringContaining('non-fast-forward'),
+    workingDirectory: worktreePath,
+  });
+  rmSync(worktreePath, { recursive: true });
+  mkdirSync(worktreePath);
+  await expect(worktrees.gitPush(worktreePath)).rejects.toThrow('There is no worktree at');
+});
+
+test('the remote address is read without the token in it', async () => {
+  const project = await gitProject();
+  await expect(worktrees.getRemoteUrlAndBranch(project.path)).rejects.toThrow("No such remote 'origin'");
+  await project.git(['remote', 'add', 'origin', 'https://ada:secret@example.com/shop.git']);
+  expect(await worktrees.getRemoteUrlAndBranch(project.path)).toEqual({
+    remoteUrl: 'https://example.com/shop.git',
+    branchName: 'main',
+  });
+});

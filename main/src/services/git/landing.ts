@@ -1,0 +1,172 @@
+import type { LoggerLike } from '../../../../shared/types/seams';
+import { END_OF_OPTIONS } from '../../utils/commandRunner';
+import { gitIdentityFallbackArgs } from '../../utils/gitIdentity';
+import { askGit, errorMessage, gitErrorText } from './askGit';
+import { LandingError } from './landingErrors';
+import { inLandingOrder } from './landingOrder';
+import { checkedOutBranch, commitOf, isAncestor, isRepositoryRoot } from './refs';
+import { replay } from './replay';
+import { listWorktrees } from './worktreeReads';
+
+export interface Landing {
+  projectPath: string;
+  worktreePath: string;
+  /** The branch that receives the work. */
+  target: string;
+  logger: LoggerLike;
+}
+
+/** The main branch gains one commit with exactly this message. */
+export function squashOntoMain(landing: Landing, message: string): Promise<void> {
+  const asOneCommit: Shape = (head, base) => squash(landing.worktreePath, head, base, message);
+  return landOnMain(
+    landing,
+    asOneCommit,
+    (reason) => `Failed to squash and merge worktree to main: ${reason}`,
+  );
+}
+
+/** The main branch gains every commit of the worktree's branch. */
+export function mergeOntoMain(landing: Landing): Promise<void> {
+  return landOnMain(landing, asTheyAre, () => 'Failed to merge worktree to main');
+}
+
+/** For a branch that nobody has checked out. Having nothing to add is fine. */
+export async function mergeOntoBranch(landing: Landing): Promise<void> {
+  await land(landing, asTheyAre, branchWithoutCheckout(landing));
+}
+
+async function landOnMain(
+  landing: Landing,
+  shape: Shape,
+  describe: (reason: string) => string,
+): Promise<void> {
+  try {
+    if (await land(landing, shape, projectCheckout(landing))) return;
+    throw new Error(`No commits to merge. The branch is already up to date with ${landing.target}.`);
+  } catch (error) {
+    throw new LandingError(describe(gitErrorText(error)), error);
+  }
+}
+
+/** Makes the commit that lands of the branch's head, which already stands on `base`. */
+type Shape = (head: string, base: string) => Promise<string>;
+
+const asTheyAre: Shape = async (head) => head;
+
+interface Receiver {
+  /** Throws when the target cannot be moved safely. */
+  check(): Promise<void>;
+  advance(from: string, to: string): Promise<void>;
+}
+
+/**
+ * False when the target already holds everything. Until the target has moved, every failure gives the worktree's
+ * branch its own commits back.
+ */
+function land(landing: Landing, shape: Shape, receiver: Receiver): Promise<boolean> {
+  const { projectPath, worktreePath, target } = landing;
+  return inLandingOrder(projectPath, target, async () => {
+    await receiver.check();
+    const ownHead = await headOfCleanBranch(worktreePath);
+    const base = await commitOf(projectPath, `refs/heads/${target}`);
+    if (await isAncestor(worktreePath, ownHead, base)) return false;
+
+    let hasLanded = false;
+    try {
+      const head = await replay(worktreePath, ownHead, base, target);
+      const tip = await shape(head, base);
+      if (tip === base) return false;
+      await receiver.check(); // the replay may have taken minutes
+      await receiver.advance(base, tip);
+      hasLanded = true;
+      if (tip !== head) await adoptLandedCommit(landing, head, tip);
+      return true;
+    } finally {
+      if (!hasLanded) await putBranchBack(landing, ownHead);
+    }
+  });
+}
+
+/** Refuses what a replay would have to stash, commit or throw away first. */
+async function headOfCleanBranch(worktreePath: string): Promise<string> {
+  if (!(await isRepositoryRoot(worktreePath))) throw new Error(`There is no worktree at ${worktreePath}.`);
+  if (!(await checkedOutBranch(worktreePath))) {
+    throw new Error('The worktree has no branch checked out, or a rebase is still in progress.');
+  }
+  const question = ['status', '--porcelain', '--untracked-files=no', '--ignore-submodules=dirty'];
+  if (await askGit(worktreePath, question)) {
+    throw new Error('The worktree has uncommitted changes. Commit or discard them first.');
+  }
+  return commitOf(worktreePath, 'HEAD');
+}
+
+function projectCheckout({ projectPath, target }: Landing): Receiver {
+  return {
+    async check() {
+      // A merge moves whatever branch is checked out, and the user may have switched.
+      const branch = await checkedOutBranch(projectPath);
+      if (branch !== target) {
+        throw new Error(`The project has ${branch || 'no branch'} checked out, not ${target}.`);
+      }
+    },
+    async advance(_from, to) {
+      const keepingEdits = ['-c', 'merge.autoStash=false'];
+      await askGit(projectPath, [...keepingEdits, 'merge', '--ff-only', END_OF_OPTIONS, to]);
+    },
+  };
+}
+
+function branchWithoutCheckout({ projectPath, target }: Landing): Receiver {
+  return {
+    async check() {
+      const checkout = (await listWorktrees(projectPath)).find(({ branch }) => branch === target);
+      if (checkout) throw new Error(`${target} is checked out in ${checkout.path}.`);
+    },
+    async advance(from, to) {
+      await askGit(projectPath, ['update-ref', END_OF_OPTIONS, `refs/heads/${target}`, to, from]);
+    },
+  };
+}
+
+/** Written directly, so that no hook adds to the message and neither index nor files take part. */
+async function squash(worktreePath: string, head: string, base: string, message: string): Promise<string> {
+  const treeOf = (commit: string) => askGit(worktreePath, ['rev-parse', '--verify', `${commit}^{tree}`]);
+  const [tree, baseTree] = await Promise.all([treeOf(head), treeOf(base)]);
+  if (tree === baseTree) return base;
+
+  if (!message.trim()) throw new Error('The commit needs a message.');
+  const identity = await gitIdentityFallbackArgs(worktreePath);
+  const signing = (await isSigningCommits(worktreePath)) ? ['-S'] : [];
+  const commit = ['commit-tree', ...signing, '-p', base, '-m', message, tree.trim()];
+  return (await askGit(worktreePath, [...identity, ...commit])).trim();
+}
+
+/** `commit-tree` does not look at this setting itself. */
+async function isSigningCommits(worktreePath: string): Promise<boolean> {
+  const question = ['config', '--type=bool', '--default=false', '--get', 'commit.gpgSign'];
+  return (await askGit(worktreePath, question)).trim() === 'true';
+}
+
+/** Further work then continues from the main branch. The files are the same. */
+async function adoptLandedCommit(landing: Landing, head: string, tip: string): Promise<void> {
+  try {
+    await askGit(landing.worktreePath, ['update-ref', '-m', 'landed as one commit', 'HEAD', tip, head]);
+  } catch (error) {
+    // Somebody committed meanwhile. Their branch keeps its own history.
+    landing.logger.warn(`[WorktreeManager] ${landing.worktreePath} did not follow its landing`, {
+      error: errorMessage(error),
+    });
+  }
+}
+
+async function putBranchBack({ worktreePath, logger }: Landing, ownHead: string): Promise<void> {
+  try {
+    if ((await commitOf(worktreePath, 'HEAD')) === ownHead) return;
+    await askGit(worktreePath, ['reset', '--keep', ownHead]); // unlike --hard it never discards an edit
+  } catch (error) {
+    logger.error(`[WorktreeManager] The branch in ${worktreePath} stays replayed; it was at ${ownHead}`, {
+      error: errorMessage(error),
+    });
+  }
+}

@@ -1,0 +1,47 @@
+import { RunFailure } from '../../utils/commandRunner';
+
+/** The worktree's changes and those of the target branch contradict each other. */
+export class MergeConflictError extends Error {
+  override readonly name = 'MergeConflictError';
+
+  constructor(
+    target: string,
+    readonly files: readonly string[],
+    cause: unknown,
+  ) {
+    super(`Failed to rebase worktree onto ${target}. Conflicts must be resolved first.`, { cause });
+  }
+}
+
+/** Nothing landed, and both branches are where they were. */
+export class LandingError extends Error {
+  override readonly name = 'LandingError';
+  /** What stopped the landing. */
+  readonly originalError: Error;
+  /** Everything that git said, or the message of the original error. */
+  readonly gitOutput: string;
+
+  constructor(message: string, reason: unknown) {
+    super(message, { cause: reason });
+    this.originalError = reason instanceof Error ? reason : new Error(String(reason));
+    const failure = [reason, this.originalError.cause].find((error) => error instanceof RunFailure);
+    this.gitOutput = (failure && allOutput(failure)) || this.originalError.message;
+  }
+}
+
+export class PushError extends Error {
+  override readonly name = 'PushError';
+
+  constructor(
+    readonly workingDirectory: string,
+    readonly gitOutput: string,
+    cause: unknown,
+  ) {
+    super((cause instanceof Error && cause.message) || 'Git push failed', { cause });
+  }
+}
+
+/** Both streams: git names the files of a conflict on the one and the commit on the other. */
+export function allOutput({ stdout, stderr }: { stdout: string; stderr: string }): string {
+  return [stdout.trim(), stderr.trim()].filter(Boolean).join('\n');
+}

@@ -1,0 +1,26 @@
+/** What a user types to land a branch by hand. Lines that begin with "#" explain the next one. */
+export function generateMergeCommands(mainBranch: string, branchName: string): string[] {
+  return [...replaying(mainBranch), ...merging(mainBranch, branchName)];
+}
+
+export function generateSquashCommands(mainBranch: string, branchName: string): string[] {
+  return [
+    ...replaying(mainBranch),
+    '# In worktree: Squash all commits into one',
+    `git reset --soft $(git merge-base ${mainBranch} HEAD)`,
+    'git commit -m "Your commit message"',
+    ...merging(mainBranch, branchName),
+  ];
+}
+
+const replaying = (mainBranch: string) => [
+  `# In worktree: Rebase onto ${mainBranch} to get latest changes`,
+  `git rebase ${mainBranch}`,
+];
+
+const merging = (mainBranch: string, branchName: string) => [
+  `# In main repo: Switch to ${mainBranch}`,
+  `git checkout ${mainBranch}`,
+  '# In main repo: Merge the worktree branch',
+  `git merge --ff-only ${branchName}`,
+];

@@ -1,0 +1,40 @@
+import type { Environment } from '../utils/spawnMarker';
+
+/** What the user's own configuration could say, and what our reading of git's output counts on instead. */
+const SETTINGS = {
+  'color.ui': 'false',
+  'color.branch': 'false', // wins over color.ui where it is set
+  'color.diff': 'false',
+  'column.ui': 'never',
+  'column.branch': 'never',
+  'core.quotePath': 'false',
+  'diff.noprefix': 'false',
+  'diff.mnemonicPrefix': 'false',
+  'diff.srcPrefix': 'a/',
+  'diff.dstPrefix': 'b/',
+  'log.showSignature': 'false',
+  'status.showUntrackedFiles': 'normal',
+};
+
+/**
+ * For every git command whose output or error text is read. It also keeps a read from taking the index lock,
+ * which would make an agent's own `git add` fail, and lets nothing wait for a password that nobody sees.
+ *
+ * A command that prints a diff needs `--no-ext-diff` as well: no setting turns an external diff tool off.
+ */
+export const GIT_ENV: Environment = {
+  GIT_OPTIONAL_LOCKS: '0',
+  GIT_TERMINAL_PROMPT: '0',
+  ...settingsInEnvironment(Number(process.env.GIT_CONFIG_COUNT) || 0),
+};
+
+/** Git reads numbered settings from the environment. Those that the user gave it there stay. */
+function settingsInEnvironment(given: number): Environment {
+  const entries = Object.entries(SETTINGS);
+  const env: Environment = { GIT_CONFIG_COUNT: String(given + entries.length) };
+  entries.forEach(([key, value], position) => {
+    env[`GIT_CONFIG_KEY_${given + position}`] = key;
+    env[`GIT_CONFIG_VALUE_${given + position}`] = value;
+  });
+  return env;
+}
