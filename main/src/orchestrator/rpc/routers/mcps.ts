@@ -55,9 +55,14 @@ function entriesOf(
     const server = serverSchema.safeParse(settings);
     if (!server.success) return [];
     const { type, command, url } = server.data;
-    const target = command ? basename(command) : originOf(url);
+    const target = command ? programOf(command) : originOf(url);
     return { name, ...place, transport: type ?? (url ? 'http' : 'stdio'), target };
   });
+}
+
+/** Some write a whole command line, keys included, where only the program belongs. */
+function programOf(command: string): string {
+  return basename(/^[^\s=]+(?=\s|$)/.exec(command.trim())?.[0] ?? '');
 }
 
 function originOf(url: string | undefined): string {
