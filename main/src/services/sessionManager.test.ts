@@ -1,5 +1,10 @@
 import { expect, test, vi } from 'vitest';
-import { migratedDatabaseService, projectWithSession, recordingLogger } from '../../../test/builders';
+import {
+  eventually,
+  migratedDatabaseService,
+  projectWithSession,
+  recordingLogger,
+} from '../../../test/builders';
 import { type RecordedTurn, recordedTurn } from '../../../test/turns';
 import { getSessionLogs } from '../ipc/logs';
 import { PanelEventBus } from './panelEventBus';
@@ -181,7 +186,7 @@ test('a chat can be resumed by the id that its agent gave it', async () => {
   const data = { type: 'system', subtype: 'init', session_id: 'conversation-1' };
   sessions.addPanelOutput(panel.id, { type: 'json', data, timestamp: new Date() });
 
-  await expect.poll(() => sessions.getPanelClaudeSessionId(panel.id)).toBe('conversation-1');
+  await eventually(() => sessions.getPanelClaudeSessionId(panel.id)).toBe('conversation-1');
   expect(sessions.getClaudeSessionId(session.id)).toBe('conversation-1');
 
   const older = await panelManager.createPanel({

@@ -1,0 +1,180 @@
+/** What becomes of one wish for a session: a place to work in, a row, and everybody told. */
+import { existsSync } from 'node:fs';
+import { join, relative, sep } from 'node:path';
+import type { AgentProvider } from '../../../shared/agents/providers';
+import type { AgentRuntime } from '../../../shared/agents/runtimes';
+import type { LoggerLike } from '../../../shared/types/seams';
+import type { Session } from '../../../shared/types/session';
+import type { Project } from '../database';
+import { gitIdentityFallbackArgs } from '../utils/gitIdentity';
+import { askGit, resolveGitRefToSha } from './git';
+import { ensureGitExcludeEntries } from './gitExclude';
+import type { PanelManager } from './panelManager';
+import type { SessionManager } from './sessionManager';
+import { generateSessionNameFromPrompt, toBranchName } from './sessionNames';
+import type { WorktreeManager } from './worktreeManager';
+
+export interface SessionJobData {
+  /** Empty for a session that waits for its first message. */
+  prompt: string;
+  /** The wanted name of worktree and branch. The same one in every job of a batch. */
+  worktreeTemplate: string;
+  /** The place in a batch, from 0. */
+  index?: number;
+  /** "approve" or "ignore". */
+  permissionMode?: string;
+  projectId: number;
+  baseBranch?: string;
+  toolType?: string;
+  /** Opens a chat with these settings at once. */
+  claudeConfig?: { model?: string; fastMode?: boolean };
+  agentProvider?: AgentProvider;
+  agentRuntime?: AgentRuntime;
+  agentModel?: string;
+  /** Work in the project's own checkout. */
+  inPlace?: boolean;
+}
+
+export interface SessionJobDeps {
+  sessionManager: SessionManager;
+  worktreeManager: WorktreeManager;
+  panelManager: PanelManager;
+  logger: LoggerLike;
+}
+
+interface Workspace {
+  worktreeName: string;
+  worktreePath: string;
+  baseCommit?: string;
+  baseBranch?: string;
+  /** Leaves the project as it was. */
+  discard: () => Promise<void>;
+}
+
+export async function createRequestedSession(deps: SessionJobDeps, job: SessionJobData): Promise<Session> {
+  const { sessionManager, panelManager } = deps;
+  const project = sessionManager.getProjectById(job.projectId);
+  if (!project) throw new Error(`Project with ID ${job.projectId} not found`);
+  const { discard, ...workspace } = job.inPlace
+    ? await projectCheckout(deps, project, job)
+    : await newWorktree(deps, project, job);
+
+  let session: Session;
+  try {
+    session = await sessionManager.createSession({
+      ...job,
+      ...workspace,
+      name: displayName(job, workspace.worktreeName),
+    });
+  } catch (error) {
+    await discard().catch((cause) =>
+      deps.logger.warn(`[TaskQueue] ${workspace.worktreePath} could not be removed again`, {
+        error: String(cause),
+      }),
+    );
+    throw error;
+  }
+
+  await panelManager.ensureDiffPanel(session.id);
+  if (job.prompt) sessionManager.addInitialPromptMarker(session.id, job.prompt);
+  if (job.claudeConfig) {
+    const chat = await panelManager.createPanel({ sessionId: session.id, type: 'claude', title: 'Chat' });
+    sessionManager.db.updatePanelSettings(chat.id, job.claudeConfig);
+  }
+  sessionManager.emitSessionCreated(session);
+  return session;
+}
+
+/** Sessions of one batch come from the same prompt and are told apart by number. */
+function displayName({ prompt, index = 0 }: SessionJobData, worktreeName: string): string {
+  if (!prompt.trim()) return worktreeName;
+  const name = generateSessionNameFromPrompt(prompt);
+  return index > 0 ? `${name} ${index + 1}` : name;
+}
+
+async function projectCheckout(
+  { worktreeManager }: SessionJobDeps,
+  { path }: Project,
+  job: SessionJobData,
+): Promise<Workspace> {
+  return {
+    worktreeName: toBranchName(job.worktreeTemplate),
+    worktreePath: path,
+    baseCommit: (await resolveGitRefToSha(path, 'HEAD')) ?? undefined,
+    baseBranch: await worktreeManager.getProjectMainBranch(path).catch(() => undefined), // a detached HEAD has none
+    discard: async () => {}, // the checkout is the user's
+  };
+}
+
+async function newWorktree(deps: SessionJobDeps, project: Project, job: SessionJobData): Promise<Workspace> {
+  const { worktreeManager, logger } = deps;
+  const { path, worktree_folder: folder } = project;
+  const { baseDir } = worktreeManager.getProjectPaths(path, folder);
+  await ensureFirstCommit(path);
+  await hideFromProject(path, baseDir, logger);
+
+  const { name, release } = await claimFreeName(path, baseDir, toBranchName(job.worktreeTemplate));
+  try {
+    const { worktreePath, baseCommit, baseBranch } = await worktreeManager.createWorktree(
+      path,
+      name,
+      undefined,
+      job.baseBranch,
+      folder,
+    );
+    const discard = async () => {
+      await worktreeManager.removeWorktreeByPath(path, worktreePath);
+      await worktreeManager.deleteBranch(path, name, { force: true });
+    };
+    return { worktreeName: name, worktreePath, baseCommit, baseBranch, discard };
+  } finally {
+    release();
+  }
+}
+
+/** Paths whose worktree is being made, by jobs that run side by side. */
+const claimedPaths = new Set<string>();
+
+/**
+ * The wanted name, or the first numbered one that is free both as a folder and as a branch. A branch that exists
+ * would bring its old commits along.
+ */
+async function claimFreeName(
+  projectPath: string,
+  baseDir: string,
+  wanted: string,
+): Promise<{ name: string; release: () => void }> {
+  for (let attempt = 1; ; attempt++) {
+    const name = attempt === 1 ? wanted : `${wanted}-${attempt}`;
+    const place = join(baseDir, name);
+    if (claimedPaths.has(place)) continue;
+    claimedPaths.add(place);
+    const release = () => void claimedPaths.delete(place);
+    if (!existsSync(place) && !(await resolveGitRefToSha(projectPath, `refs/heads/${name}`))) {
+      return { name, release };
+    }
+    release();
+  }
+}
+
+/** Worktrees that lie inside the project must not show up as its new files. */
+async function hideFromProject(projectPath: string, baseDir: string, logger: LoggerLike): Promise<void> {
+  const [first, ...rest] = relative(projectPath, baseDir).split(sep);
+  if (!first || first === '..') return;
+  const entry = `/${[first, ...rest].join('/')}/`;
+  await ensureGitExcludeEntries(projectPath, [entry], { logger, label: '[TaskQueue]' });
+}
+
+/** A worktree needs a commit to start from. The empty one we make touches neither files nor staged changes. */
+async function ensureFirstCommit(projectPath: string): Promise<void> {
+  if (await resolveGitRefToSha(projectPath, 'HEAD')) return;
+  const emptyTree = (await askGit(projectPath, ['hash-object', '-w', '-t', 'tree', '--stdin'])).trim();
+  const identity = await gitIdentityFallbackArgs(projectPath);
+  const commit = ['commit-tree', '-m', 'Initial commit', emptyTree];
+  const id = (await askGit(projectPath, [...identity, ...commit])).trim();
+  try {
+    await askGit(projectPath, ['update-ref', 'HEAD', id, '']); // only while there is still none
+  } catch (error) {
+    if (!(await resolveGitRefToSha(projectPath, 'HEAD'))) throw error;
+  }
+}
