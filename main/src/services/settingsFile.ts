@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import { mkdir, open, readFile, rename } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { readFile, rename } from 'node:fs/promises';
 import type { AppConfig, TelemetrySettings } from '../../../shared/types/config';
 import { NOTIFICATION_DEFAULTS } from '../../../shared/types/config';
 import { DEFAULT_PERMISSION_MODE } from '../../../shared/types/permissionMode';
@@ -9,6 +8,7 @@ import type { LoggerLike } from '../../../shared/types/seams';
 import { isRecord } from '../../../shared/utils/isRecord';
 import { getHalvoranSubdirectory } from '../utils/halvoranDirectory';
 import { hostApplication } from '../utils/hostApplication';
+import { replaceFile } from '../utils/replaceFile';
 
 export const settingsPath = (): string => getHalvoranSubdirectory('config.json');
 
@@ -93,20 +93,6 @@ export class SettingsWriter {
     this.lastWrite = this.nextWrite;
     return this.nextWrite;
   }
-}
-
-/** The file holds either its old or its new text, whenever the process or the computer stops. */
-async function replaceFile(path: string, text: string): Promise<void> {
-  const unfinished = `${path}.tmp`;
-  await mkdir(dirname(path), { recursive: true });
-  const file = await open(unfinished, 'w');
-  try {
-    await file.writeFile(text);
-    await file.sync();
-  } finally {
-    await file.close();
-  }
-  await rename(unfinished, path);
 }
 
 function parseSettings(text: string): Record<string, unknown> {

@@ -1,5 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { readBuildInfo } from './buildInfo';
 import { hostApplication } from './hostApplication';
 
 export type BuildVariant = 'stable' | 'dev';
@@ -19,24 +18,6 @@ export function isDevBuildFor(isPackaged: boolean, variant: BuildVariant): boole
 
 /** Meaningful only for a packaged program. Read once; a build that cannot prove to be "dev" is "stable". */
 export function resolvePackagedVariant(): BuildVariant {
-  packagedVariant ??= readVariant(hostApplication()?.resourcesPath);
+  packagedVariant ??= readBuildInfo()?.variant === 'dev' ? 'dev' : 'stable';
   return packagedVariant;
-}
-
-/** Where the build information of a packaged program may lie, the likelier place first. */
-export function buildInfoPaths(resourcesPath: string): string[] {
-  return [join(resourcesPath, 'buildInfo.json'), join(resourcesPath, 'app/main/dist/buildInfo.json')];
-}
-
-function readVariant(resourcesPath: string | undefined): BuildVariant {
-  for (const path of resourcesPath ? buildInfoPaths(resourcesPath) : []) {
-    if (!existsSync(path)) continue;
-    try {
-      const buildInfo: { variant?: unknown } | null = JSON.parse(readFileSync(path, 'utf8'));
-      return buildInfo?.variant === 'dev' ? 'dev' : 'stable';
-    } catch {
-      // A damaged file proves nothing; the other place may hold a whole one.
-    }
-  }
-  return 'stable';
 }

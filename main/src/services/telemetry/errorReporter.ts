@@ -1,0 +1,60 @@
+import type { TelemetryEnvironment } from '../../../../shared/types/bugReport';
+import { scrubBreadcrumb, scrubOutgoingEvent } from './scrub';
+import { loadSentry } from './sentry';
+import { storingTransport } from './storingTransport';
+
+export interface ErrorReportingOptions {
+  dsn: string;
+  environment: TelemetryEnvironment;
+  release: string;
+  /** Where reports wait while there is no connection. */
+  queueFolder: string;
+}
+
+export interface LostProcess {
+  /** Which process: "page", "gpu" and the like. */
+  type: string;
+  reason: string;
+}
+
+export interface ErrorReporter {
+  captureHandled(error: Error, tags: Record<string, string>, fingerprint: string[]): void;
+  captureLostProcess(details: LostProcess): void;
+}
+
+/** From here on, failures that nobody catches are reported too. Call it once in a process. */
+export function startErrorReporting(options: ErrorReportingOptions): ErrorReporter {
+  const { dsn, environment, release, queueFolder } = options;
+  const sentry = loadSentry();
+  sentry.initWithoutDefaultIntegrations({
+    dsn,
+    environment,
+    release,
+    includeServerName: false, // the name of the computer
+    sendClientReports: false,
+    enableRuntimeChannelInjection: false,
+    traceLifecycle: 'static',
+    // No more than errors need: the others watch requests, child processes and what is printed.
+    integrations: [
+      sentry.eventFiltersIntegration(),
+      sentry.functionToStringIntegration(),
+      sentry.linkedErrorsIntegration(),
+      sentry.dedupeIntegration(),
+      sentry.nodeContextIntegration(),
+      sentry.onUncaughtExceptionIntegration(), // a rejection that nobody handles arrives here as well
+    ],
+    beforeSend: scrubOutgoingEvent,
+    beforeBreadcrumb: scrubBreadcrumb,
+    transport: storingTransport(queueFolder),
+  });
+  return {
+    captureHandled: (error, tags, fingerprint) => void sentry.captureException(error, { tags, fingerprint }),
+    captureLostProcess: ({ type, reason }) =>
+      void sentry.captureEvent({
+        platform: 'native',
+        level: 'fatal',
+        message: `The ${type} process is gone: ${reason}`,
+        tags: { 'exit.reason': reason, process: type },
+      }),
+  };
+}
