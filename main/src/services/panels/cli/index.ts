@@ -1,0 +1,13 @@
+/**
+ * What all agent runtimes have in common.
+ *
+ * Start with AbstractCliManager.ts, the base of every runtime manager; cliContract.ts holds the records and
+ * events that its callers know.
+ *   cliVersionProbe.ts   whether an installed tool runs, and which version it is
+ *   failureTexts.ts      what the user reads when a tool is missing or dies
+ *
+ * Imported by the lanes beside this folder and by whoever spawns agents.
+ */
+export * from './AbstractCliManager';
+export { describeMissingInterpreter, probeCliVersion, type VersionProbe } from './cliVersionProbe';
+export { agentSearchPath } from './spawnPath';
