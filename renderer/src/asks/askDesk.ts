@@ -8,10 +8,9 @@ import { byAge, chooseFront, fitsIn, nextToOpen, type SmallSurface, takesKeys } 
 export type Outcome = { kind: 'given'; text: string } | { kind: 'refused'; reason: string };
 
 export interface AskState {
-  /** Oldest first. */
+  /** All that is asked, oldest first; also what was answered and not yet withdrawn by whoever asked. */
+  asks: readonly Ask[];
   waiting: readonly Ask[];
-  /** Answered, and not yet withdrawn by whoever asked. */
-  answered: readonly Ask[];
   front: Ask | undefined;
   outcomes: ReadonlyMap<string, Outcome>;
   /** The answers picked so far, of asks that take several. */
@@ -33,8 +32,8 @@ export interface AskDeskDeps {
 /** All that waits for the person, whoever asks, and the one ask that the answer keys belong to. */
 export class AskDesk {
   readonly state = new Value<AskState>({
+    asks: [],
     waiting: [],
-    answered: [],
     front: undefined,
     outcomes: new Map(),
     picked: new Map(),
@@ -142,8 +141,7 @@ export class AskDesk {
   private arrange(change: Partial<AskState> = {}): void {
     const state = { ...this.state.get(), ...change };
     const asks = [...this.bySource.values()].flat().sort(byAge);
-    const isAnswered = ({ id }: Ask) => state.outcomes.get(id)?.kind === 'given';
-    const waiting = asks.filter((ask) => !isAnswered(ask));
+    const waiting = asks.filter(({ id }) => state.outcomes.get(id)?.kind !== 'given');
 
     const place = this.deps.openPlace();
     const openScreen = place && screenOf(place);
@@ -151,6 +149,6 @@ export class AskDesk {
     const front = chooseFront({ waiting, openScreen, frontId: state.front?.id, hasArrived });
     if (front?.id !== state.front?.id) this.frontSince = this.deps.now();
     this.screen = openScreen;
-    this.state.set({ ...state, waiting, answered: asks.filter(isAnswered), front });
+    this.state.set({ ...state, asks, waiting, front });
   }
 }

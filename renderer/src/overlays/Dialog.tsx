@@ -1,5 +1,5 @@
 import { Dialog as Primitive } from 'radix-ui';
-import { type ReactNode, useContext } from 'react';
+import { type ReactNode, useContext, useRef } from 'react';
 import type { Action } from '../actions/action';
 import { KEY_LAYERS, KeyLayerContext, useActions } from '../actions/keyboard';
 import { classes } from '../components/classes';
@@ -17,12 +17,24 @@ interface DialogProps {
 
 /** Lies on the page until it is done. It holds the focus, and gives it back. */
 export function Dialog({ label, isOpen, onClose, actions = [], className, children }: DialogProps) {
+  const focusedBefore = useRef<Element>(null);
+  const giveFocusBack = (event: Event) => {
+    event.preventDefault(); // it would go to the button that opened it, and keys have none
+    if (focusedBefore.current instanceof HTMLElement) focusedBefore.current.focus();
+  };
   const layer = Math.max(useContext(KeyLayerContext) + 1, KEY_LAYERS.firstDialog);
   return (
     <Primitive.Root open={isOpen} onOpenChange={(isStillOpen) => !isStillOpen && onClose()}>
       <Primitive.Portal>
         <Primitive.Overlay className="veil">
-          <Primitive.Content className={classes('dialog', className)} aria-describedby={undefined}>
+          <Primitive.Content
+            className={classes('dialog', className)}
+            aria-describedby={undefined}
+            onOpenAutoFocus={() => {
+              focusedBefore.current = document.activeElement;
+            }}
+            onCloseAutoFocus={giveFocusBack}
+          >
             <Primitive.Title className="unseen">{label}</Primitive.Title>
             <KeyLayerContext value={layer}>
               <DialogKeys actions={actions} />

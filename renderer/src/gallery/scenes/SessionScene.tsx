@@ -16,6 +16,7 @@ import { AgentTurn } from '../../components/chat/AgentTurn';
 import { AwayLine } from '../../components/chat/AwayLine';
 import { Composer } from '../../components/chat/Composer';
 import { ContextMeter } from '../../components/chat/ContextMeter';
+import { Message } from '../../components/chat/Message';
 import { PersonTurn } from '../../components/chat/PersonTurn';
 import { QueuedMessage } from '../../components/chat/QueuedMessage';
 import { WorkLine } from '../../components/chat/WorkLine';
@@ -108,6 +109,7 @@ function DiffChoices() {
 }
 
 export function SessionChat({ place }: { place: Place }) {
+  if (useContext(ArrangementContext).chat === 'pane') return <Pane />;
   return (
     <>
       <Tabs
@@ -123,9 +125,26 @@ export function SessionChat({ place }: { place: Place }) {
   );
 }
 
+function Pane() {
+  const [draft, setDraft] = useDraft('sample:pane');
+  return (
+    <>
+      <section className="grow">
+        <h2 className="h4">
+          Claude <span className="grow">Sign webhook retries</span>
+        </h2>
+        <Message at={minutesAgo(9)} isMine>
+          Look at the deliveries page. Does a retry show up?
+        </Message>
+        <Message at={minutesAgo(8)}>Yes, the fourth try got through with a new signature.</Message>
+      </section>
+      <Composer placeholder="Message Claude" draft={draft} onWrite={setDraft} onSend={() => setDraft('')} />
+    </>
+  );
+}
+
 function Conversation({ place }: { place: Place }) {
-  const { waiting, answered } = useAsks();
-  const here = [...waiting, ...answered].filter((ask) => screenOf(ask.place) === screenOf(place));
+  const here = useAsks().asks.filter((ask) => screenOf(ask.place) === screenOf(place));
   return (
     <>
       <div

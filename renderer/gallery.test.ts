@@ -1,0 +1,123 @@
+import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import type { AxeResults } from 'axe-core';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { build } from 'vite';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { findBrowser } from '../scripts/browser.mjs';
+
+// The gallery is built like the page itself, and opened from a file as the application does.
+let browser: Browser;
+let address: string;
+
+beforeAll(async () => {
+  const outDir = join(homedir(), 'gallery'); // of this test file alone
+  const configFile = fileURLToPath(new URL('vite.config.ts', import.meta.url));
+  await build({ configFile, mode: 'gallery', logLevel: 'error', build: { outDir, minify: false } });
+  address = pathToFileURL(join(outDir, 'index.html')).href;
+  browser = await chromium.launch({
+    executablePath: findBrowser(),
+    chromiumSandbox: process.getuid?.() !== 0,
+  });
+});
+afterAll(() => browser?.close());
+
+async function open(scene: string, theme = 'paper'): Promise<Page> {
+  const page = await browser.newPage({ viewport: { width: 1440, height: 900 }, reducedMotion: 'reduce' });
+  await page.addInitScript((stored) => localStorage.setItem('theme', stored), theme);
+  await page.goto(`${address}#${scene}`);
+  await page.locator('h1').first().waitFor({ state: 'attached' });
+  onTestFinished(() => page.close());
+  return page;
+}
+
+test('the document begins in the stored theme and runs no inline script but its own', async () => {
+  const page = await open('nothing');
+  const themes = await page.evaluate(() => [document.documentElement.className, document.body.className]);
+  expect(themes).toEqual(['paper', 'paper']);
+  for (const [stored, theme] of [
+    ['dark', 'dark'],
+    ['light', 'light'],
+    ['Dark', 'paper'],
+    ['', 'paper'],
+  ] as const) {
+    await page.addInitScript((name) => localStorage.setItem('theme', name), stored);
+    await page.reload({ waitUntil: 'commit' });
+    await page.locator(`html.${theme} > body.${theme}`).waitFor({ state: 'attached' });
+  }
+  const title = await page.evaluate(() => {
+    const script = document.createElement('script');
+    script.textContent = 'document.title = "injected"';
+    document.head.append(script);
+    return document.title;
+  });
+  expect(title).toBe('Halvoran');
+});
+
+const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
+
+test('everybody can use the components in every theme, and the screens made of them', async () => {
+  const scenes = { paper: ['', 'session'], light: ['', 'diff', 'backlog'], dark: ['', 'run'] };
+  const faults = await Promise.all(
+    Object.entries(scenes).flatMap(([theme, names]) => names.map((scene) => faultsOf(scene, theme))),
+  );
+  expect(faults.flat()).toEqual([]);
+});
+
+async function faultsOf(scene: string, theme: string): Promise<string[]> {
+  const page = await open(scene, theme);
+  await page.evaluate(axe);
+  const { violations } = await page.evaluate(runAxe);
+  return violations.flatMap(({ id, nodes }) =>
+    nodes.map(({ html }) => `${scene} in ${theme}: ${id} ${html}`),
+  );
+}
+
+const runAxe = () =>
+  (window as unknown as { axe: typeof import('axe-core') }).axe.run({
+    preload: false, // style sheets of a file cannot be read by scripts
+  }) as Promise<AxeResults>;
+
+test('a person answers, finds, writes and comes back from the keyboard alone', async () => {
+  const page = await open('session');
+  const press = (keys: string) => page.keyboard.press(keys);
+  const title = page.locator('.screen:not([hidden]) h1');
+  const composer = page.locator('.screen:not([hidden]) textarea');
+  await composer.fill('Round half up');
+
+  // Answers are given while one writes, and type nothing.
+  const [first] = await page.locator('.ask-card').all();
+  await expect.poll(() => first?.getAttribute('class')).toContain('live');
+  await page.waitForTimeout(READABLE_AFTER_MS);
+  await press('Alt+1');
+  await first?.getByText('Allowed').waitFor();
+  expect(await composer.inputValue()).toBe('Round half up');
+
+  // The palette finds and opens; its keys do nothing on the page below.
+  await press('Control+k');
+  await page.keyboard.type('timetable');
+  await page.getByRole('option', { name: /Speed up the timetable/ }).waitFor();
+  await press('Enter');
+  await expect.poll(() => title.innerText()).toBe('Speed up the timetable query');
+  expect(await composer.inputValue()).toBe('');
+
+  // A toggle leads away and back, to the same draft.
+  await composer.fill('Which index?');
+  await press('Control+l');
+  await expect.poll(() => title.innerText()).toBe('Backlog');
+  await press('Control+l');
+  expect(await composer.inputValue()).toBe('Which index?');
+
+  // Dialogs give the focus back.
+  await composer.focus();
+  await press('Control+/');
+  await page.getByRole('dialog').waitFor();
+  await press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  expect(await composer.evaluate((field) => field === document.activeElement)).toBe(true);
+});
+
+const READABLE_AFTER_MS = 400;

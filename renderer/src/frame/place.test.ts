@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { type Journey, toggleView, walkBack, walkTo } from './place';
+
+const session = { view: 'session', item: 'a', tab: 'chat' };
+const diff = { ...session, tab: 'diff' };
+
+test('a view opened by its key gives way again to where one was, tab included', () => {
+  let journey: Journey = { current: session, before: [] };
+  journey = walkTo(journey, diff);
+  journey = toggleView(journey, 'backlog');
+  expect(journey.current).toEqual({ view: 'backlog' });
+  journey = toggleView(journey, 'backlog');
+  expect(journey).toEqual({ current: diff, before: [] });
+  expect(walkBack(journey).current).toEqual(diff);
+});
