@@ -1,0 +1,65 @@
+import { symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { gitProject, insertRow, migratedDatabaseService, recordingLogger } from '../../../test/builders';
+import { DiskUsageService } from './diskUsageService';
+import { WorktreeManager } from './worktreeManager';
+import { createWorktreeMonitorProvider } from './worktreeMonitorProvider';
+
+test('every worktree is listed with its owner, and only one that nobody knows is an orphan', async () => {
+  const repository = await gitProject();
+  const logger = recordingLogger();
+  const worktreeManager = new WorktreeManager({ logger });
+  const names = ['ours', 'run', 'project', 'sibling', 'stray'];
+  for (const name of names) await worktreeManager.createWorktree(repository.path, name);
+  // The user opened the project through a link; git names the real place.
+  const link = join(repository.path, '../link');
+  symlinkSync(repository.path, link);
+  const place = (name: string) => join(link, 'worktrees', name);
+
+  const database = migratedDatabaseService();
+  const project = database.createProject('Shop', link);
+  const other = database.createProject('Shop, release', place('project'));
+  const session = (id: string, project_id: number, worktree_path: string) =>
+    database.createSession({
+      id,
+      name: id,
+      initial_prompt: '',
+      worktree_name: id,
+      worktree_path,
+      project_id,
+    });
+  session('main', project.id, link);
+  session('ours', project.id, place('ours'));
+  session('foreign', other.id, place('stray'));
+  insertRow(database.getDb(), 'workflows', { id: 'flow', name: 'sprint' });
+  insertRow(database.getDb(), 'workflow_runs', {
+    id: 'run',
+    workflow_id: 'flow',
+    project_id: project.id,
+    worktree_path: place('run'),
+  });
+
+  const unreadableDataDirs: string[] = [];
+  const provider = createWorktreeMonitorProvider({
+    database,
+    worktreeManager,
+    readSiblingClaims: async () => ({ claimedPaths: new Map([[place('sibling'), 1]]), unreadableDataDirs }),
+    diskUsage: new DiskUsageService({ logger }),
+  });
+  const registry = async () =>
+    (await provider.loadRegistry(project.id)).map(({ branch, tag, sessionId, runId }) =>
+      [branch, tag, sessionId ?? runId].join(' ').trim(),
+    );
+  const known = [
+    'main project-checkout main',
+    'ours session-owned ours',
+    'project other-project',
+    'run run-owned run',
+    'sibling sibling-owned',
+  ];
+  expect((await registry()).sort()).toEqual([...known, 'stray orphaned']);
+  unreadableDataDirs.push('/home/ada/.halvoran_dev');
+  expect((await registry()).sort()).toEqual([...known, 'stray unknown-owner']);
+  expect(await provider.loadRegistry(99)).toEqual([]);
+});

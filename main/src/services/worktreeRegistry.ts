@@ -1,0 +1,94 @@
+import { realpath } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import type { DatabaseService } from '../database';
+import type { WorktreeEntry } from './git';
+
+/** Whose worktree it is. Only an orphaned one may be pruned without naming it. */
+export type WorktreeTag =
+  | 'project-checkout'
+  | 'session-owned'
+  | 'run-owned'
+  /** It is the checkout of another project. */
+  | 'other-project'
+  /** Another instance of the program keeps work in it. */
+  | 'sibling-owned'
+  /** Nobody here knows it, but not every other instance could be asked. */
+  | 'unknown-owner'
+  | 'orphaned';
+
+export interface WorktreeRegistryEntry extends WorktreeEntry {
+  tag: WorktreeTag;
+  sessionId: string | null;
+  runId: string | null;
+}
+
+/** What the other instances of the program on this machine say. */
+export interface SiblingClaims {
+  claimedPaths: ReadonlyMap<string, unknown>;
+  unreadableDataDirs: readonly string[];
+}
+
+export interface WorktreeRegistryDeps {
+  database: Pick<DatabaseService, 'getAllProjects' | 'getSessionWorktreeRefs' | 'getRunWorktreeRefs'>;
+  worktreeManager: { listWorktrees(projectPath: string): Promise<WorktreeEntry[]> };
+  readSiblingClaims?: () => Promise<SiblingClaims>;
+}
+
+/** Every worktree that git lists for the project, with its owner. Stored nowhere. */
+export async function loadWorktreeRegistry(
+  { database, worktreeManager, readSiblingClaims }: WorktreeRegistryDeps,
+  project: { id: number; path: string },
+): Promise<WorktreeRegistryEntry[]> {
+  const [worktrees, claims] = await Promise.all([
+    worktreeManager.listWorktrees(project.path),
+    readSiblingClaims?.(),
+  ]);
+  const otherProjects = database.getAllProjects().filter(({ id }) => id !== project.id);
+  const pathsOf = (rows: { worktree_path: string }[]) => rows.map((row) => row.worktree_path);
+  const sessions = database.getSessionWorktreeRefs(project.id);
+  const runs = database.getRunWorktreeRefs(project.id);
+
+  const placeOf = await resolvePlaces([
+    project.path,
+    ...worktrees.map(({ path }) => path),
+    ...otherProjects.map(({ path }) => path),
+    ...pathsOf(sessions),
+    ...pathsOf(runs),
+    ...(claims?.claimedPaths.keys() ?? []),
+  ]);
+  const sessionAt = new Map(sessions.map(({ id, worktree_path }) => [placeOf(worktree_path), id]));
+  const runAt = new Map(runs.map(({ id, worktree_path }) => [placeOf(worktree_path), id]));
+  const projectPlaces = new Set(otherProjects.map(({ path }) => placeOf(path)));
+  const claimedPlaces = new Set([...(claims?.claimedPaths.keys() ?? [])].map(placeOf));
+
+  const tagOf = (place: string): WorktreeTag => {
+    if (place === placeOf(project.path)) return 'project-checkout';
+    if (sessionAt.has(place)) return 'session-owned';
+    if (runAt.has(place)) return 'run-owned';
+    if (projectPlaces.has(place)) return 'other-project';
+    if (claimedPlaces.has(place)) return 'sibling-owned';
+    return claims?.unreadableDataDirs.length ? 'unknown-owner' : 'orphaned';
+  };
+  return worktrees.map((worktree) => {
+    const place = placeOf(worktree.path);
+    const owner = { sessionId: sessionAt.get(place) ?? null, runId: runAt.get(place) ?? null };
+    return { ...worktree, tag: tagOf(place), ...owner };
+  });
+}
+
+/** Equal for two spellings of one path. Links are not followed. */
+export function worktreePathKey(path: string): string {
+  const absolute = resolve(path);
+  return process.platform === 'win32' ? absolute.replaceAll('\\', '/').toLowerCase() : absolute;
+}
+
+/** Git names a worktree by its real path, the database by the one through which the user opened the project. */
+async function resolvePlaces(paths: readonly string[]): Promise<(path: string) => string> {
+  const places = new Map<string, string>();
+  await Promise.all(
+    [...new Set(paths)].map(async (path) => {
+      places.set(path, worktreePathKey(await realpath(path).catch(() => path)));
+    }),
+  );
+  return (path) => places.get(path) ?? worktreePathKey(path);
+}
