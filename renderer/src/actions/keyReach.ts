@@ -33,6 +33,11 @@ export function bareNumber(event: PressedKey, focus: KeyboardFocus): number | un
   return focus === 'page' && !hasModifier && /^[1-9]$/.test(event.key) ? Number(event.key) : undefined;
 }
 
+/** Enter confirms what was picked, unless it would press something else. */
+export const leavesEnter = (target: EventTarget | null): boolean =>
+  focusOf(target) === 'page' &&
+  !(target instanceof Element && target.closest('a, summary, button:not([role="checkbox"])'));
+
 export function focusOf(target: EventTarget | null): KeyboardFocus {
   if (!(target instanceof HTMLElement)) return 'page';
   if (target.closest('[data-keyboard="terminal"]')) return 'terminal';

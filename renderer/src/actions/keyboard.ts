@@ -3,7 +3,7 @@ import type { AskDesk } from '../asks/askDesk';
 import { PaceContext } from '../data/store';
 import { showToast } from '../overlays/toastMessages';
 import type { Action } from './action';
-import { answerNumber, bareNumber, focusOf, reachesPage } from './keyReach';
+import { answerNumber, bareNumber, focusOf, leavesEnter, reachesPage } from './keyReach';
 import { firesKeys, platform } from './shortcuts';
 
 type ActionSource = () => readonly Action[];
@@ -58,6 +58,7 @@ export function listenToKeys(asks: AskDesk): () => void {
 
 function answerAsk(event: KeyboardEvent, asks: AskDesk): boolean {
   if (event.repeat) return false;
+  if (event.key === 'Enter' && !isDialogOpen() && leavesEnter(event.target)) return asks.confirm();
   const bare = isDialogOpen() ? undefined : bareNumber(event, focusOf(event.target));
   const number = answerNumber(event, platform) ?? bare;
   return number !== undefined && asks.pressKey(number);

@@ -23,7 +23,7 @@ export function AskCall() {
           <span className="cut">
             <b>{called.title}</b> {called.asker}: {called.question}
           </span>
-          {called.subject && fitsIn('call', called.subject) && <code className="cut">{called.subject}</code>}
+          {called.subject && fitsIn('call', called.subject) && <code>{called.subject}</code>}
           <AskAnswers ask={called} surface="call" />
           {called === front && <AnswerKeys count={called.answers.length} />}
         </>

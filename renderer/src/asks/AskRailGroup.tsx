@@ -8,7 +8,7 @@ import { screenOf } from '../frame/place';
 import { useCalm } from '../frame/useCalm';
 import { AskAnswers } from './AskAnswers';
 import type { Ask } from './ask';
-import { firstOfEach } from './frontAsk';
+import { firstOfEach, fitsIn } from './frontAsk';
 import { useAsks } from './useAsks';
 
 /** Who needs the person, first in the rail. One of them can be answered right here. */
@@ -29,7 +29,7 @@ export function AskRailGroup() {
       </h2>
       {asks.map((ask) =>
         ask === slip ? (
-          <AskSlip key={ask.id} ask={ask} isFront={ask === now.front} />
+          <AskSlip key={ask.id} ask={ask} isFront={ask.id === now.front?.id} />
         ) : (
           <AskItem key={ask.id} ask={ask} />
         ),
@@ -65,7 +65,9 @@ function AskSlip({ ask, isFront }: { ask: Ask; isFront: boolean }) {
       <button type="button" className="item unread" onClick={() => goTo(ask.place)}>
         <RailItemContent mark="ask" title={ask.title} meta={<Ago then={ask.since} />} />
         <span className="about">{ask.question}</span>
-        {ask.subject && <code className="subject">{ask.subject}</code>}
+        {ask.subject && (
+          <code className={classes('subject', !fitsIn('rail', ask.subject) && 'long')}>{ask.subject}</code>
+        )}
       </button>
       <AskAnswers ask={ask} surface="rail" />
     </article>

@@ -119,10 +119,12 @@ test('several answers are picked first, and some are given in words', () => {
   const several = ask('several', 1, { isMultiple: true });
   desk.offer('questions', [several]);
   for (const number of [2, 1, 2]) desk.choose(several, number);
-  expect(desk.state.get().picked.get('several')).toEqual([1]);
+  expect(replies).toEqual([]);
   desk.choose(several, 3);
   expect(desk.state.get().writing).toEqual({ askId: 'several', number: 3 });
-  expect(replies).toEqual([]);
+  expect(desk.confirm()).toBe(true);
+  expect(replies).toEqual([['several', { numbers: [1] }]]);
+  expect(desk.confirm()).toBe(false);
 });
 
 test('the rail names each session once, and the next one is never the one on the sheet', () => {

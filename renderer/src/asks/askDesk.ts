@@ -97,6 +97,15 @@ export class AskDesk {
     else void this.send(ask, { numbers: [number] });
   }
 
+  /** Sends what was picked for the front ask. True when there was something. */
+  confirm(): boolean {
+    const { front, picked } = this.state.get();
+    const numbers = (front && picked.get(front.id)) ?? [];
+    if (!front || numbers.length === 0) return false;
+    void this.send(front, { numbers });
+    return true;
+  }
+
   /** Whether its whole subject stands on the screen. */
   isReadable(ask: Ask): boolean {
     return this.state.get().onSheet.has(ask.id) || fitsIn(this.deps.smallSurface(), ask.subject);

@@ -11,8 +11,17 @@ import { focusNextRegion } from './regions';
 import { openShortcutList } from './ShortcutList';
 
 /** What can be done wherever one is. */
-export function frameActions(asks: AskDesk, width: WindowWidth, { chat }: Arrangement): Action[] {
+export function frameActions(asks: AskDesk, width: WindowWidth, { aside, chat }: Arrangement): Action[] {
+  const toggleAsideNow = () => wishes.update((now) => toggleAside(width, now, chat));
+  const closeAside: Action = {
+    id: 'frame.closeAside',
+    label: 'Close what lies on the sheet',
+    keys: 'dismissOverlay',
+    isOnlyKey: true,
+    run: toggleAsideNow,
+  };
   return [
+    ...(aside === 'over' ? [closeAside] : []),
     {
       id: 'frame.find',
       label: 'Find anything',
@@ -32,7 +41,7 @@ export function frameActions(asks: AskDesk, width: WindowWidth, { chat }: Arrang
       id: 'frame.aside',
       label: 'Show or hide what stands beside the sheet',
       keys: 'toggleRightRail',
-      run: () => wishes.update((now) => toggleAside(width, now, chat)),
+      run: toggleAsideNow,
     },
     {
       id: 'frame.chat',
