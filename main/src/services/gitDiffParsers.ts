@@ -1,7 +1,7 @@
 /** Reads what git prints about changes. Every format has its own reader; none of them runs git. */
 import type { GitDiffStats, LineCounts, WorktreeStatusEntry } from '../../../shared/types/gitDiff';
 
-export const NO_CHANGES: Readonly<GitDiffStats> = { additions: 0, deletions: 0, filesChanged: 0 };
+export const noChanges = (): GitDiffStats => ({ additions: 0, deletions: 0, filesChanged: 0 });
 
 /** `--stat`: only its last line, such as "3 files changed, 45 insertions(+), 12 deletions(-)". */
 export function parseDiffStats(statsOutput: string): GitDiffStats {
@@ -30,7 +30,7 @@ export function parseNumstat(output: string): LineCounts & { files: string[] } {
 
 /** The numstat lines of one commit in a log. */
 export function parseNumstatOutput(lines: readonly string[]): GitDiffStats {
-  const stats = { ...NO_CHANGES };
+  const stats = noChanges();
   for (const line of lines) {
     const fields = line.trim().match(/^(\d+|-)\s+(\d+|-)\s+\S/);
     if (!fields) continue;

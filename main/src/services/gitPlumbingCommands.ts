@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import type { GitDiffStats } from '../../../shared/types/gitDiff';
 import { END_OF_OPTIONS, RunFailure, type RunOptions, runGit } from '../utils/commandRunner';
 import { askGit } from './git';
-import { NO_CHANGES, parseNumstat, parseStatusZ } from './gitDiffParsers';
+import { noChanges, parseNumstat, parseStatusZ } from './gitDiffParsers';
 import { GIT_ENV } from './gitEnv';
 
 export interface AheadBehind {
@@ -60,7 +60,7 @@ export function fastGetAheadBehind(
 /** Edits of tracked files that are not staged. */
 export function fastGetDiffStats(cwd: string, options?: RunOptions): Promise<GitDiffStats> {
   const question = ['diff', '--numstat'];
-  return answer('git diff --numstat', question, cwd, options, { ...NO_CHANGES }, (output) => {
+  return answer('git diff --numstat', question, cwd, options, noChanges(), (output) => {
     const { files, ...lines } = parseNumstat(output);
     return { ...lines, filesChanged: files.length };
   });

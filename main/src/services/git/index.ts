@@ -5,6 +5,7 @@
  *   askGit.ts        how every command runs, whatever the user has configured
  *   refs.ts          names, commits, and whether a folder is a checkout at all
  *   addWorktree.ts   and removeWorktree.ts, branches.ts, worktreeReads.ts, commitLog.ts
+ *   changes.ts       what changed between two states; diffGroups.ts sorts it by where it stands
  *   landing.ts       how work reaches another branch; replay.ts and landingOrder.ts serve it
  *
  * Imports the process layer and nothing of sessions or the database.
@@ -12,12 +13,14 @@
 export { addWorktree, type CreatedWorktree, placeBelow } from './addWorktree';
 export { askGit, errorMessage, gitErrorText } from './askGit';
 export { createBranchRef, deleteBranch } from './branches';
+export { type Changes, getWorktreeStatus, listUntrackedFiles, readChanges } from './changes';
 export { readCommitLog } from './commitLog';
+export { getDiffGroups } from './diffGroups';
 export { mergeOntoBranch, mergeOntoMain, squashOntoMain } from './landing';
 export { LandingError, MergeConflictError, PushError } from './landingErrors';
 export { generateMergeCommands, generateSquashCommands } from './landingRecipes';
 export { getRemoteUrlAndBranch, gitPush } from './push';
-export { isRepositoryRoot, resolveGitRefToSha } from './refs';
+export { commitOf, findCommit, isRepositoryRoot, resolveGitRefToSha } from './refs';
 export { invalidateDiskUsage, removeWorktree, type WorktreeCleanup } from './removeWorktree';
 export { listConflictedFiles } from './replay';
 export * from './worktreeReads';

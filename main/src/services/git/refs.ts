@@ -1,6 +1,6 @@
 import { realpathSync } from 'node:fs';
-import { END_OF_OPTIONS } from '../../utils/commandRunner';
-import { askGit, askGitWhether } from './askGit';
+import { END_OF_OPTIONS, runGitExit } from '../../utils/commandRunner';
+import { askGit, askGitWhether, withGitEnv } from './askGit';
 
 /** The full id of the commit that `ref` names, or null. Never rejects. */
 export async function resolveGitRefToSha(
@@ -8,16 +8,22 @@ export async function resolveGitRefToSha(
   ref: string | null | undefined,
 ): Promise<string | null> {
   if (!ref) return null;
-  try {
-    return await commitOf(worktreePath, ref);
-  } catch {
-    return null; // an unknown ref, no commit yet, or no repository
-  }
+  return findCommit(worktreePath, ref).catch(() => null);
 }
 
-/** Asking for a commit matters: git takes any forty hex digits for an object, whether it exists or not. */
+/** The same, but null says that the repository has no such commit. Rejects when git cannot tell. */
+export async function findCommit(directory: string, ref: string): Promise<string | null> {
+  // Asking for a commit matters: git takes any forty hex digits for an object, whether it exists or not.
+  const question = ['rev-parse', '--verify', '--quiet', END_OF_OPTIONS, `${ref}^{commit}`];
+  const { exitCode, stdout, stderr } = await runGitExit(directory, question, withGitEnv());
+  if (exitCode > 1) throw new Error(stderr.trim());
+  return exitCode === 0 ? stdout.trim() : null;
+}
+
 export async function commitOf(directory: string, ref: string): Promise<string> {
-  return (await askGit(directory, ['rev-parse', '--verify', END_OF_OPTIONS, `${ref}^{commit}`])).trim();
+  const commit = await findCommit(directory, ref);
+  if (!commit) throw new Error(`"${ref}" names no commit.`);
+  return commit;
 }
 
 /** The branch that is checked out, or "" on a detached HEAD. */
