@@ -1,12 +1,6 @@
 import { readFileSync } from 'node:fs';
-import { setTimeout as wait } from 'node:timers/promises';
 import type { LoggerLike } from '../../shared/types/seams';
-import {
-  isExternallyOpenable,
-  responsibleUrl,
-  shouldBlockArtifactFrameNavigation,
-  shouldBlockScriptedFrameNavigationFromRegistry,
-} from './ipc/frameNavigationGuard';
+import { isExternallyOpenable, judgeFrameNavigation } from './ipc/frameNavigationGuard';
 import type { SenderGuardConfig } from './ipc/senderGuard';
 import type { BridgeFacts } from './preload';
 import type { FrameNavigation, Shell, ShellWindow } from './shell';
@@ -93,14 +87,9 @@ export class WindowManager {
   }
 
   private guardNavigation({ frame, targetUrl, isMainFrame, preventDefault }: FrameNavigation): void {
-    const answersFor = responsibleUrl(frame);
-    // Nothing is opened outside for a scripted frame: its target may carry data out.
-    if (shouldBlockScriptedFrameNavigationFromRegistry(answersFor, targetUrl, isMainFrame)) {
-      preventDefault();
-    } else if (shouldBlockArtifactFrameNavigation(frame.url, targetUrl, isMainFrame)) {
-      preventDefault();
-      this.openInBrowser(targetUrl);
-    }
+    const verdict = judgeFrameNavigation(frame, targetUrl, isMainFrame);
+    if (verdict !== 'proceed') preventDefault();
+    if (verdict === 'openOutside') this.openInBrowser(targetUrl);
   }
 
   private openInBrowser(url: string): void {
@@ -138,7 +127,7 @@ export async function loadDevUrlWithRetry(
     } catch (error) {
       logger.warn(`[Main] dev renderer load failed (attempt ${attempt}/${attempts}): ${error}`);
       if (attempt >= attempts) throw error;
-      await wait(RETRY_PAUSE_MS);
+      await new Promise((resolve) => setTimeout(resolve, RETRY_PAUSE_MS));
     }
   }
 }

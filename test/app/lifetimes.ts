@@ -13,7 +13,7 @@ export async function startApp(options: Partial<AppOptions> = {}): Promise<Runni
   const app = await RunningApp.start({ dataDirectory: temporaryFolder('halvoran-data-'), ...options });
   onTestFinished(async ({ task }) => {
     await keepTracesOfFailure(app, task);
-    await app.kill();
+    await app.end();
   });
   return app;
 }
@@ -27,7 +27,7 @@ export function sharedApp(options: Partial<AppOptions> = {}): () => RunningApp {
   });
   afterEach(({ task }) => keepTracesOfFailure(app, task));
   afterAll(async () => {
-    await app.kill();
+    await app.end();
     rmSync(app.dataDirectory, { recursive: true, force: true, maxRetries: 3 });
   });
   return () => app;

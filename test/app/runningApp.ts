@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
@@ -11,9 +11,12 @@ export interface AppOptions {
   dataDirectory: string;
   /** Laid over an otherwise empty environment. */
   env?: Record<string, string>;
+  /** The button to press in what the program asks before it opens its window. */
+  firstAnswer?: string;
 }
 
 const STARTING_MS = 15_000;
+const QUITTING_MS = 8000;
 
 /** One process of the program and its window. */
 export class RunningApp {
@@ -36,6 +39,7 @@ export class RunningApp {
       const address = await program.debuggingAddress();
       const browser = await chromium.connectOverCDP(address);
       const page = browser.contexts()[0]?.pages()[0] ?? program.fail('The window has no page');
+      if (options.firstAnswer) await page.getByRole('button', { name: options.firstAnswer }).click();
       await page.waitForFunction(() => 'desktopRpc' in window, undefined, { timeout: STARTING_MS });
       const rpc = createRpcClient(await rpcThroughPage(page));
       return new RunningApp(options.dataDirectory, page, rpc, browser, program);
@@ -56,6 +60,14 @@ export class RunningApp {
     return this.ended();
   }
 
+  /** For the end of a test: quits, and no longer waits for a program that hangs. */
+  async end(): Promise<void> {
+    const patience = setTimeout(() => this.program.kill(), QUITTING_MS);
+    await this.quit();
+    clearTimeout(patience);
+  }
+
+  /** As if the machine had lost its power. */
   async kill(): Promise<void> {
     this.program.kill();
     await this.ended();
@@ -82,11 +94,12 @@ class Program {
   output = '';
   readonly ended: Promise<number | null>;
   private readonly child: ChildProcess;
+  /** The browser writes down here where it takes visitors. */
+  private readonly portFile: string;
 
-  constructor(
-    folder: string,
-    private readonly options: AppOptions,
-  ) {
+  constructor(folder: string, options: AppOptions) {
+    this.portFile = join(options.dataDirectory, 'browser/DevToolsActivePort');
+    rmSync(this.portFile, { force: true }); // an earlier run's
     const { PATH = '', HOME = '' } = process.env;
     this.child = spawn(
       process.execPath,
@@ -111,12 +124,10 @@ class Program {
     this.ended = new Promise((resolve) => this.child.on('close', resolve));
   }
 
-  /** Where the browser takes visitors; it writes that down once it runs. */
   async debuggingAddress(): Promise<string> {
-    const file = join(this.options.dataDirectory, 'browser/DevToolsActivePort');
     for (const start = Date.now(); Date.now() - start < STARTING_MS; await wait(20)) {
       if (this.child.exitCode !== null) this.fail('It has ended');
-      const [port, path] = existsSync(file) ? readFileSync(file, 'utf8').split('\n') : [];
+      const [port, path] = existsSync(this.portFile) ? readFileSync(this.portFile, 'utf8').split('\n') : [];
       if (port && path) return `ws://127.0.0.1:${port}${path}`;
     }
     return this.fail('Its browser did not start in time');

@@ -1,5 +1,15 @@
-import { expect, test } from 'vitest';
-import { startApp } from '.';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { expect, test, vi } from 'vitest';
+import { type RunningApp, startApp } from '.';
+
+const theme = ({ page }: RunningApp) => page.evaluate(() => document.documentElement.className);
+
+async function quitAtOnce(app: RunningApp): Promise<RunningApp> {
+  await app.quit();
+  return app;
+}
 
 test('the program opens its window, answers the page and quits', async () => {
   const app = await startApp();
@@ -7,4 +17,41 @@ test('the program opens its window, answers the page and quits', async () => {
   expect(await app.page.locator('#root > *').count()).toBeGreaterThan(0);
   expect(await app.rpc.halvoran.health.mcpServer.query()).toEqual({ status: 'starting', restartAttempts: 0 });
   expect(await app.quit()).toBe(0);
+});
+
+test('the next start shows the page as the user left it', async () => {
+  const app = await startApp();
+  expect(await theme(app)).toBe('paper');
+  await app.page.evaluate(() => localStorage.setItem('theme', 'dark'));
+  await app.quit();
+  const { dataDirectory } = app;
+  expect(await theme(await startApp({ dataDirectory }))).toBe('dark');
+});
+
+test('a second start on the same data leaves it to the first', async () => {
+  const { dataDirectory } = await startApp();
+  await expect(startApp({ dataDirectory })).rejects.toThrow('runs on this data directory already');
+});
+
+test('the window ends with the program, even when that is killed', async () => {
+  const app = await startApp();
+  const [port] = readFileSync(join(app.dataDirectory, 'browser/DevToolsActivePort'), 'utf8').split('\n');
+  const isThere = () => fetch(`http://127.0.0.1:${port}/json/version`).then(Boolean, () => false);
+  expect(await isThere()).toBe(true);
+  await app.kill();
+  await vi.waitFor(async () => expect(await isThere()).toBe(false));
+});
+
+test('data of a newer version stays as it is until the user opens it anyway', async () => {
+  const { dataDirectory } = await quitAtOnce(await startApp());
+  const file = join(dataDirectory, 'sessions.db');
+  const db = new Database(file);
+  db.pragma('user_version = 9999');
+  db.close();
+  const before = readFileSync(file);
+
+  await expect(startApp({ dataDirectory, firstAnswer: 'Quit' })).rejects.toThrow(/Ctrl-C quits it\.\n$/); // and no fault after it
+  expect(readFileSync(file).equals(before)).toBe(true);
+  const app = await startApp({ dataDirectory, firstAnswer: 'Open Anyway' });
+  expect(await app.page.title()).toBe('Halvoran');
 });

@@ -46,16 +46,29 @@ export function isExternallyOpenable(url: string): boolean {
   return URL.canParse(url) && ['http:', 'https:'].includes(new URL(url).protocol);
 }
 
-interface NavigatingFrame {
+export interface NavigatingFrame {
   readonly url: string;
   readonly parent: NavigatingFrame | null;
+}
+
+/** What becomes of a navigation. "openOutside" also means that the frame stays where it is. */
+export function judgeFrameNavigation(
+  frame: NavigatingFrame,
+  targetUrl: string,
+  isMainFrame: boolean,
+): 'proceed' | 'cancel' | 'openOutside' {
+  if (shouldBlockScriptedFrameNavigationFromRegistry(responsibleUrl(frame), targetUrl, isMainFrame)) {
+    return 'cancel';
+  }
+  if (!shouldBlockArtifactFrameNavigation(frame.url, targetUrl, isMainFrame)) return 'proceed';
+  return isExternallyOpenable(targetUrl) ? 'openOutside' : 'cancel';
 }
 
 /**
  * The address that a frame answers for. A script can open a blank frame and send that one away in its place, so
  * a frame without an address on the network answers for the nearest one above it that has one.
  */
-export function responsibleUrl(frame: NavigatingFrame): string {
+function responsibleUrl(frame: NavigatingFrame): string {
   for (let above: NavigatingFrame | null = frame; above; above = above.parent) {
     if (isExternallyOpenable(above.url)) return above.url;
   }

@@ -90,6 +90,8 @@ export class BrowserProcess extends Events<BrowserEvents> {
         const gaveUp = once(child, 'exit').then(() => Promise.reject(new Error('It ended at once.')));
         gaveUp.catch(() => {}); // a browser that ends later ends like any other
         const [{ product }, firstPage] = await Promise.race([opened, gaveUp]);
+        // The browser may still be on its way there, and would wipe away what we do in the page meanwhile.
+        await pipe.session(firstPage.sessionId).send('Page.navigate', { url: options.startUrl });
         return new BrowserProcess(child, pipe, session, product, firstPage);
       } catch (error) {
         // The browser of a killed run may still hold the profile; then the new one gives up at once.

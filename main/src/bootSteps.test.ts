@@ -1,0 +1,57 @@
+import { expect, test, vi } from 'vitest';
+import { recordingLogger } from '../../test/builders';
+import { type BootHooks, type BootSlot, runBootSlots } from './bootSteps';
+import { createAppServices } from './ipc/services';
+import { runQuitDrain } from './quitDrain';
+
+function start(slots: BootSlot[], isForgiving: boolean) {
+  const services = createAppServices();
+  services.logger = recordingLogger();
+  const hooks: BootHooks[] = [];
+  return { hooks, logger: services.logger, done: runBootSlots(slots, services, hooks, isForgiving) };
+}
+
+const broken = () => Promise.reject(new Error('no such tool'));
+
+test('a feature that fails is left out where users depend on the rest', async () => {
+  const stop = () => {};
+  const { done, hooks, logger } = start(
+    [
+      { name: 'a feature', step: broken, essential: false },
+      { name: 'not built yet', step: null, essential: true },
+      { name: 'the rest', step: () => ({ stop }), essential: true },
+    ],
+    true,
+  );
+  await done;
+  expect(hooks).toEqual([{ stop }]);
+  expect(logger).toMatchObject({ lines: ['error: [Main] "a feature" is unavailable in this run'] });
+});
+
+test.each([
+  ['an essential part', true, true],
+  ['any part, while it is developed', false, false],
+])('%s that fails ends the start', async (_, essential, isForgiving) => {
+  const later = vi.fn();
+  const slots = [
+    { name: 'database', step: broken, essential },
+    { name: 'later', step: later, essential },
+  ];
+  await expect(start(slots, isForgiving).done).rejects.toThrow('The start failed at "database".');
+  expect(later).not.toHaveBeenCalled();
+});
+
+test('a service that is read too early says so', () => {
+  expect(() => createAppServices().databaseService).toThrow(
+    '"databaseService" is read before it was created',
+  );
+});
+
+test('quitting waits for every part that ends, and for none that hangs', async () => {
+  const logger = recordingLogger();
+  const last = vi.fn();
+  const hangs = () => new Promise(() => {});
+  await runQuitDrain([hangs, broken, last], logger, 20);
+  expect(last).toHaveBeenCalledOnce();
+  expect(logger.lines).toEqual(['warn: [Main] A part of the program did not end well']);
+});
