@@ -4,6 +4,7 @@ export { eventually } from './eventually';
 export { type GitProject, gitProject } from './gitProject';
 export { insertFullRow } from './insertFullRow';
 export { insertRow } from './insertRow';
+export { insertRun } from './insertRun';
 export { migratedDatabase, migratedDatabaseService } from './migratedDatabase';
 export { type OlderDatabase, olderDatabase, olderRun } from './olderDatabase';
 export { type ProjectWithSession, projectWithSession } from './projectWithSession';
