@@ -26,7 +26,7 @@ beforeAll(async () => {
 afterAll(() => browser?.close());
 
 async function open(scene: string, theme = 'paper'): Promise<Page> {
-  const page = await browser.newPage({ viewport: { width: 1440, height: 900 }, reducedMotion: 'reduce' });
+  const page = await browser.newPage({ viewport: { width: 1440, height: 600 }, reducedMotion: 'reduce' });
   await page.addInitScript((stored) => localStorage.setItem('theme', stored), theme);
   await page.goto(`${address}#${scene}`);
   await page.locator('h1').first().waitFor({ state: 'attached' });
@@ -104,12 +104,15 @@ test('a person answers, finds, writes and comes back from the keyboard alone', a
   await expect.poll(() => title.innerText()).toBe('Speed up the timetable query');
   expect(await composer.inputValue()).toBe('');
 
-  // A toggle leads away and back, to the same draft.
+  // A toggle leads away and back, to the same draft and the same place in the conversation.
   await composer.fill('Which index?');
+  const conversation = page.locator('.screen:not([hidden]) .chat');
+  await conversation.evaluate((chat) => chat.scrollTo(0, 12));
   await press('Control+l');
   await expect.poll(() => title.innerText()).toBe('Backlog');
   await press('Control+l');
   expect(await composer.inputValue()).toBe('Which index?');
+  expect(await conversation.evaluate((chat) => chat.scrollTop)).toBe(12);
 
   // Dialogs give the focus back.
   await composer.focus();

@@ -30,6 +30,7 @@ export function followLive<Data, Event>({
   let isStopped = false;
 
   const readAgain = async () => {
+    if (isStopped) return;
     if (reading) {
       reading.isOutdated = true;
       return;
@@ -46,7 +47,7 @@ export function followLive<Data, Event>({
     } finally {
       reading = undefined;
     }
-    if (thisReading.isOutdated && !isStopped) void readAgain();
+    if (thisReading.isOutdated) void readAgain();
   };
 
   const unsubscribe = subscribe({

@@ -147,13 +147,7 @@ function Conversation({ place }: { place: Place }) {
   const here = useAsks().asks.filter((ask) => screenOf(ask.place) === screenOf(place));
   return (
     <>
-      <div
-        className="chat"
-        role="log"
-        aria-label="Conversation"
-        tabIndex={0}
-        ref={(chat) => chat?.scrollTo(0, chat.scrollHeight)}
-      >
+      <div className="chat" role="log" aria-label="Conversation" tabIndex={0} ref={startAtEnd}>
         <WorkLine state="done" took="22 s">
           Read 4 files, ran <b>pnpm db:seed</b>
         </WorkLine>
@@ -190,6 +184,9 @@ function Conversation({ place }: { place: Place }) {
     </>
   );
 }
+
+/** Only when the conversation is opened: afterwards it keeps its place. */
+const startAtEnd = (chat: HTMLElement | null) => chat?.scrollTo(0, chat.scrollHeight);
 
 function SampleDock({ place }: { place: Place }) {
   const [draft, setDraft] = useDraft(`sample:${place.item}`);
