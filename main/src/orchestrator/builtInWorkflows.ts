@@ -1,0 +1,54 @@
+/** The documents that ship with the built-in workflows, in the folder `workflows` beside this file. */
+import { readdirSync, readFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { HALVORAN_WORKFLOW_NAMES } from '../../../shared/types/workflows';
+import { shippedFile } from '../shippedFile';
+import type { BuiltInWorkflow } from './workflowStore';
+
+/** For `WorkflowRegistry.ensureGlobalBuiltIns`. */
+export function buildBuiltInWorkflows(): BuiltInWorkflow[] {
+  return HALVORAN_WORKFLOW_NAMES.map((name) => ({
+    name,
+    path: shippedFile(`orchestrator/workflows/${name}.md`),
+  }));
+}
+
+export interface BundleDocument {
+  /** The file's name without ".md"; for an agent, its key. */
+  name: string;
+  content: string;
+}
+
+export interface WorkflowBundle {
+  name: string;
+  commands: BundleDocument[];
+  agents: BundleDocument[];
+}
+
+/** What lies in the folder of the same name beside a workflow's document. Empty when there is none. */
+export function resolveWorkflowBundle(workflowPath: string | null): WorkflowBundle {
+  if (!workflowPath) return { name: '', commands: [], agents: [] };
+  const folder = workflowPath.replace(/\.md$/, '');
+  return {
+    name: basename(folder),
+    commands: documentsIn(join(folder, 'commands')),
+    agents: documentsIn(join(folder, 'agents')),
+  };
+}
+
+function documentsIn(folder: string): BundleDocument[] {
+  return markdownFilesIn(folder).map((file) => ({
+    name: basename(file, '.md'),
+    content: readFileSync(join(folder, file), 'utf8'),
+  }));
+}
+
+function markdownFilesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+      .filter((file) => file.endsWith('.md'))
+      .toSorted();
+  } catch {
+    return []; // a workflow need not bring agents or commands of its own
+  }
+}

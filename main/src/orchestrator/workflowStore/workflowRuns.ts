@@ -1,0 +1,46 @@
+import type { DatabaseLike } from '../../../../shared/types/seams';
+import type { WorkflowRunRow } from '../../../../shared/types/workflowRows';
+import { statement } from '../../database/statement';
+
+const byId = statement<[id: string], WorkflowRunRow>('SELECT * FROM workflow_runs WHERE id = ?');
+
+export function selectRun(db: DatabaseLike, runId: string): WorkflowRunRow | null {
+  return byId(db).get(runId) ?? null;
+}
+
+/** Everything that is settled when a run is created. The rest belongs to whoever launches it. */
+const CREATION_COLUMNS = [
+  'id',
+  'workflow_id',
+  'project_id',
+  'permission_mode_snapshot',
+  'substrate',
+  'agent_provider',
+  'agent_runtime',
+  'execution_model',
+  'model',
+  'eval_enabled',
+  'verify_enabled',
+  'verify_type',
+  'verify_chain',
+  'session_id',
+  'spec_hash',
+  'experiment_id',
+  'experiment_arm',
+  'variant_id',
+  'variant_label',
+  'rotation_experiment_id',
+  'tuning_level',
+  'runtime_mix',
+] as const satisfies readonly (keyof WorkflowRunRow)[];
+
+export type NewRun = Pick<WorkflowRunRow, (typeof CREATION_COLUMNS)[number]>;
+
+const insert = statement<(string | number | null)[]>(`
+  INSERT INTO workflow_runs (${CREATION_COLUMNS.join(', ')})
+  VALUES (${CREATION_COLUMNS.map(() => '?').join(', ')})`);
+
+/** The run is "queued". */
+export function insertRun(db: DatabaseLike, run: NewRun): void {
+  insert(db).run(...CREATION_COLUMNS.map((column) => run[column]));
+}
