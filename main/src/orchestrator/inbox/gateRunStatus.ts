@@ -1,0 +1,43 @@
+/** The status of a run while one of its agents waits for a person. Every write names the status it expects. */
+import type { DatabaseLike } from '../../../../shared/types/seams';
+import { QUICK_WORKFLOW_NAME } from '../../../../shared/types/workflows';
+import { assertTransitionAllowed, type RunStatus } from '../../../../shared/workflows/runStateMachine';
+import { statement } from '../../database/statement';
+
+const statusOf = statement<[runId: string], { status: RunStatus }>(
+  'SELECT status FROM workflow_runs WHERE id = ?',
+);
+
+export function readRunStatus(db: DatabaseLike, runId: string): RunStatus | undefined {
+  return statusOf(db).get(runId)?.status;
+}
+
+const move = statement<[to: RunStatus, now: string, runId: string, from: RunStatus]>(`
+  UPDATE workflow_runs SET status = ?, updated_at = ?, stuck_reason = NULL, stuck_detected_at = NULL
+  WHERE id = ? AND status = ?`);
+
+/** False when the run has another status by now, which then stays. */
+export function moveRun(
+  db: DatabaseLike,
+  runId: string,
+  from: RunStatus,
+  to: RunStatus,
+  now: string,
+): boolean {
+  assertTransitionAllowed(from, to, runId);
+  return move(db).run(to, now, runId, from).changes === 1;
+}
+
+/** Lets the run go on from where a tool call had stopped it, also when it has been reported as stuck since. */
+export function resumeFromApproval(db: DatabaseLike, runId: string, now: string): boolean {
+  return moveRun(db, runId, 'awaiting_review', 'running', now) || moveRun(db, runId, 'stuck', 'running', now);
+}
+
+const chatRun = statement<[runId: string, workflow: string]>(`
+  SELECT 1 FROM workflow_runs JOIN workflows ON workflows.id = workflow_runs.workflow_id
+  WHERE workflow_runs.id = ? AND workflows.name = ?`);
+
+/** The run behind a session's chat. It idles at "running", and nothing but the chat ever resumes it. */
+export function isChatRun(db: DatabaseLike, runId: string): boolean {
+  return chatRun(db).get(runId, QUICK_WORKFLOW_NAME) !== undefined;
+}
