@@ -67,3 +67,27 @@ export interface CommitHistoryEntry {
   date: string;
   stats: GitDiffStats;
 }
+
+/** Ordered by what the user should see first. */
+export type GitStatusState =
+  | 'conflicted'
+  | 'modified'
+  /** Only files that git does not know yet. */
+  | 'untracked'
+  | 'diverged'
+  | 'ahead'
+  | 'behind'
+  | 'clean';
+
+/** How a session's worktree stands, also towards the project's main branch. */
+export interface GitStatus extends GitDiffStats {
+  state: GitStatusState;
+  /** Of tracked files, staged or not. */
+  hasUncommittedChanges: boolean;
+  hasUntrackedFiles: boolean;
+  hasConflicts: boolean;
+  /** Commits that the main branch lacks. */
+  ahead: number;
+  /** Commits of the main branch that are missing here. */
+  behind: number;
+}
