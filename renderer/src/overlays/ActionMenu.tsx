@@ -27,13 +27,12 @@ export function ActionMenu({ label, actions, children, look = 'bare', icon = Ell
           <Button look={look} isSmall icon={icon} aria-label={label} />
         )}
       </DropdownMenu.Trigger>
-      <DropdownMenu.Portal>
-        <DropdownMenu.Content className="menu" align="end" sideOffset={4} aria-label={label}>
-          {actions.map((action) => (
-            <ActionMenuItem key={action.id} {...action} />
-          ))}
-        </DropdownMenu.Content>
-      </DropdownMenu.Portal>
+      {/* In place, not at the end of the document: there it would stand outside every landmark. */}
+      <DropdownMenu.Content className="menu" align="end" sideOffset={4} aria-label={label}>
+        {actions.map((action) => (
+          <ActionMenuItem key={action.id} {...action} />
+        ))}
+      </DropdownMenu.Content>
     </DropdownMenu.Root>
   );
 }

@@ -45,15 +45,14 @@ export function ChoiceList<Id extends string>({
   return (
     <DropdownMenu.Root modal={false}>
       <DropdownMenu.Trigger asChild>{children}</DropdownMenu.Trigger>
-      <DropdownMenu.Portal>
-        <DropdownMenu.Content className="menu" align="start" sideOffset={4} aria-label={label}>
-          <DropdownMenu.RadioGroup value={value} onValueChange={(id) => onChange(id as Id)}>
-            {choices.map((choice) => (
-              <Possibility key={choice.id} isChosen={choice.id === value} {...choice} />
-            ))}
-          </DropdownMenu.RadioGroup>
-        </DropdownMenu.Content>
-      </DropdownMenu.Portal>
+      {/* In place, not at the end of the document: there it would stand outside every landmark. */}
+      <DropdownMenu.Content className="menu" align="start" sideOffset={4} aria-label={label}>
+        <DropdownMenu.RadioGroup value={value} onValueChange={(id) => onChange(id as Id)}>
+          {choices.map((choice) => (
+            <Possibility key={choice.id} isChosen={choice.id === value} {...choice} />
+          ))}
+        </DropdownMenu.RadioGroup>
+      </DropdownMenu.Content>
     </DropdownMenu.Root>
   );
 }

@@ -13,7 +13,7 @@ const PLACES: Record<string, Place | undefined> = {
   backlog: { view: 'backlog' },
 };
 
-/** The real frame around made-up content, to hold it beside the design. */
+/** The real frame around made-up content, to see them together. */
 export function SampleApplication({ scene }: { scene: string }) {
   const desk = useMemo(() => {
     journey.set({ current: PLACES[scene], before: [] });

@@ -11,7 +11,8 @@ import { asks, idle, running, type SampleSession } from '../samples';
 import { SampleStart } from '../sections/OverlaySpecimens';
 import { BacklogStage } from './BacklogScene';
 import { RunAside, RunStage } from './RunScene';
-import { SessionAside, SessionChat, SessionStage } from './SessionScene';
+import { SessionAside } from './SessionAside';
+import { SessionChat, SessionStage } from './SessionScene';
 
 const isStarting = new Value(false);
 
