@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -38,7 +38,8 @@ export class RunningApp {
     try {
       const address = await program.debuggingAddress();
       const browser = await chromium.connectOverCDP(address);
-      const page = browser.contexts()[0]?.pages()[0] ?? program.fail('The window has no page');
+      const [context = program.fail('The browser shows no window')] = browser.contexts();
+      const page = context.pages()[0] ?? (await context.waitForEvent('page'));
       if (options.firstAnswer) await page.getByRole('button', { name: options.firstAnswer }).click();
       await page.waitForFunction(() => 'desktopRpc' in window, undefined, { timeout: STARTING_MS });
       const rpc = createRpcClient(await rpcThroughPage(page));
@@ -67,15 +68,17 @@ export class RunningApp {
     clearTimeout(patience);
   }
 
-  /** As if the machine had lost its power. */
+  /** Ends the program at once, as a crash would. */
   async kill(): Promise<void> {
     this.program.kill();
     await this.ended();
   }
 
+  /** Answers the exit code once the browser's last process has ended, too; until then it writes files. */
   async ended(): Promise<number | null> {
     const code = await this.program.ended;
     await this.browser.close().catch(() => {});
+    while (spawnSync('pgrep', ['--full', this.dataDirectory]).status === 0) await wait(20);
     return code;
   }
 
