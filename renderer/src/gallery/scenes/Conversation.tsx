@@ -14,7 +14,7 @@ import { useDraft } from '../../data/useDraft';
 import type { Place } from '../../frame/place';
 import { screenOf } from '../../frame/place';
 import { ChoiceMenu } from '../../overlays/ChoiceMenu';
-import { efforts, minutesAgo, models, permissions, running } from '../samples';
+import { efforts, minutesAgo, models, permissions } from '../samples';
 
 export function Pane() {
   const [draft, setDraft] = useDraft('sample:pane');
