@@ -15,10 +15,10 @@ export function median(durations: number[]): number {
   return durations.toSorted((one, other) => one - other)[Math.floor(durations.length / 2)] ?? 0;
 }
 
-export function report(what: string, duration: number, baseline: number, limit: number): void {
-  const ratio = duration / baseline;
+export function report(what: string, value: number, baseline: number, limit: number, unit = 'ms'): void {
+  const ratio = value / baseline;
   const verdict = ratio <= limit ? 'good' : 'TOO SLOW';
   console.log(
-    `${what}: ${duration.toFixed(2)} ms / ${baseline.toFixed(2)} ms = ${ratio.toFixed(3)} (at most ${limit}) ${verdict}`,
+    `${what}: ${value.toFixed(2)} ${unit} / ${baseline.toFixed(2)} ${unit} = ${ratio.toFixed(3)} (at most ${limit}) ${verdict}`,
   );
 }

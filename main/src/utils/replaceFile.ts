@@ -1,3 +1,4 @@
+import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, writeFileSync } from 'node:fs';
 import { mkdir, open, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
@@ -13,4 +14,23 @@ export async function replaceFile(path: string, content: string | Uint8Array): P
     await file.close();
   }
   await rename(unfinished, path);
+}
+
+/** The same for a worker or a start that has nothing else to do meanwhile. */
+export function replaceFileSync(path: string, content: string): void {
+  const unfinished = `${path}.tmp`;
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(unfinished, content);
+  syncFile(unfinished);
+  renameSync(unfinished, path);
+}
+
+/** Waits until the disk holds the file, however it was written. */
+export function syncFile(path: string): void {
+  const file = openSync(path, 'r+');
+  try {
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
+  }
 }
