@@ -4,7 +4,7 @@
  *
  * Knows no SQLite binding: whoever calls opens the databases.
  */
-import { readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DatabaseLike } from '../../../shared/types/seams';
 import { isRecord } from '../../../shared/utils/isRecord';
@@ -62,6 +62,7 @@ export function readCurrentLineage(deltaDir: string): string | undefined {
 export function mintLineage(deltaDir: string, origin?: ArchiveMarker): string {
   const ordinals = listFolder(deltaDir).map((name) => lineageOrdinal(name) ?? 0);
   const lineage = `lineage-${String(Math.max(0, ...ordinals) + 1).padStart(4, '0')}`;
+  mkdirSync(join(deltaDir, lineage), { recursive: true });
   if (origin) replaceFileSync(join(deltaDir, lineage, LINEAGE_ORIGIN_FILE), JSON.stringify(origin));
   replaceFileSync(join(deltaDir, CURRENT_LINEAGE_FILE), lineage);
   return lineage;

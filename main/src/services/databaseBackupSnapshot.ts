@@ -2,8 +2,7 @@
  * Makes a small backup out of a copy of the database: its agent events move into the archive. Reads and writes
  * for seconds without a pause, so it runs in the backup worker.
  */
-import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { renameSync, writeFileSync } from 'node:fs';
 import Database from 'better-sqlite3';
 import type { DatabaseLike } from '../../../shared/types/seams';
 import { syncFile } from '../utils/replaceFile';
@@ -95,7 +94,6 @@ function archiveNewEvents(
 
   const path = shardPath(deltaDir, lineage, coveredThrough + 1, newest);
   const unfinished = `${path}.partial`;
-  mkdirSync(dirname(path), { recursive: true });
   writeFileSync(unfinished, ''); // an empty file is an empty database
   withShard(snapshot, unfinished, () => {
     snapshot.exec('PRAGMA shard.journal_mode = OFF; PRAGMA shard.synchronous = OFF');
@@ -123,18 +121,18 @@ function stripEvents(snapshot: Database.Database, shard: Shard): void {
 /** Compares the newest event that both hold. Events only ever follow each other, so the others agree as well. */
 function agreesWith(snapshot: Database.Database, shard: Shard): boolean {
   return withShard(snapshot, shard.path, () => {
-    const archived = columnNames(snapshot, 'shard');
-    const shared = columnNames(snapshot, 'main').filter((name) => archived.includes(name));
-    const isSame = shared.map((name) => `live.${quoted(name)} IS archived.${quoted(name)}`).join(' AND ');
+    const shared = sharedColumns(snapshot);
+    const isSame = shared.map((name) => `live.${name} IS archived.${name}`).join(' AND ');
     const newestShared = `
       SELECT ${isSame} FROM shard.${EVENTS} archived JOIN main.${EVENTS} live ON live.id = archived.id
-      ${shared.includes('dedup_key') ? 'WHERE live.dedup_key IS NULL' : ''}
+      ${shared.includes('"dedup_key"') ? 'WHERE live.dedup_key IS NULL' : ''}
       ORDER BY archived.id DESC LIMIT 1`;
     return snapshot.prepare(newestShared).pluck().get() !== 0;
   });
 }
 
-function withShard<Result>(snapshot: Database.Database, path: string, work: () => Result): Result {
+/** Lets statements speak of `main` and `shard`. */
+export function withShard<Result>(snapshot: Database.Database, path: string, work: () => Result): Result {
   snapshot.prepare('ATTACH ? AS shard').run(path);
   try {
     return work();
@@ -150,6 +148,14 @@ export function columnDefinitions(db: Pick<DatabaseLike, 'prepare'>, table: stri
     .all(table)
     .map(({ name, type }) => `${quoted(name)} ${type || 'BLOB'}`)
     .join(', ');
+}
+
+/** Quoted. Older shards lack what later releases have added. */
+export function sharedColumns(snapshot: Database.Database): string[] {
+  const archived = columnNames(snapshot, 'shard');
+  return columnNames(snapshot, 'main')
+    .filter((name) => archived.includes(name))
+    .map(quoted);
 }
 
 function columnNames(snapshot: Database.Database, schema: 'main' | 'shard'): string[] {

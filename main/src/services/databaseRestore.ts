@@ -1,0 +1,78 @@
+import { existsSync, renameSync, rmSync } from 'node:fs';
+import Database from 'better-sqlite3';
+import {
+  type ArchiveMarker,
+  DELTA_ARCHIVED_TABLE,
+  lineageOrdinal,
+  listShards,
+  mintLineage,
+  readArchiveMarker,
+  readLineageOrigin,
+  validateShards,
+} from './databaseBackupArchive';
+import { copyDatabase, probeShard, sharedColumns, withShard } from './databaseBackupSnapshot';
+
+export interface RestoreOptions {
+  backupPath: string;
+  deltaDir: string;
+  databasePath: string;
+}
+
+/**
+ * Puts a backup, with all its events from the archive, in the place of the database. Nothing may have the
+ * database open. Answers where the old one is kept, if there was one.
+ */
+export async function restoreDatabase(options: RestoreOptions): Promise<string | undefined> {
+  const { backupPath, deltaDir, databasePath } = options;
+  const restored = `${databasePath}.restoring`;
+  rmSync(restored, { force: true });
+  await copyDatabase(backupPath, restored);
+  const db = new Database(restored);
+  try {
+    const marker = readArchiveMarker(db);
+    for (const source of sourcesOf(marker, deltaDir)) bringBackEvents(db, deltaDir, source);
+    if (marker) mintLineage(deltaDir, marker); // from here on its events are others than those archived
+  } finally {
+    db.close();
+  }
+  const kept = `${databasePath}.before-${new Date().toISOString().replaceAll(':', '-')}`;
+  const hadDatabase = existsSync(databasePath);
+  for (const suffix of ['', '-wal', '-shm']) {
+    if (existsSync(databasePath + suffix)) renameSync(databasePath + suffix, kept + suffix);
+  }
+  renameSync(restored, databasePath);
+  return hadDatabase ? kept : undefined;
+}
+
+/** Newest first: the backup's own lineage, then the one that it went back to, and so on. */
+function* sourcesOf(marker: ArchiveMarker | null, deltaDir: string): Generator<ArchiveMarker> {
+  let newest = Number.POSITIVE_INFINITY;
+  for (let source = marker; source; source = readLineageOrigin(deltaDir, source.lineage)) {
+    const ordinal = lineageOrdinal(source.lineage); // the name becomes part of a path
+    if (ordinal === undefined || ordinal >= newest)
+      throw new Error(`"${source.lineage}" is no part of this archive.`);
+    newest = ordinal;
+    yield source;
+  }
+}
+
+/** What the backup itself says of an event wins, and events of runs that are gone stay away. */
+function bringBackEvents(
+  db: Database.Database,
+  deltaDir: string,
+  { lineage, watermark }: ArchiveMarker,
+): void {
+  const shards = listShards(deltaDir, lineage);
+  const cover = validateShards(shards, probeShard);
+  if (!cover.ok) throw new Error(cover.reason);
+  if (cover.coveredThrough < watermark) throw new Error(`${lineage} lacks events up to ${watermark}.`);
+  for (const { path } of shards) {
+    withShard(db, path, () => {
+      const columns = sharedColumns(db).join(', ');
+      const events = `
+        SELECT ${columns} FROM shard.${DELTA_ARCHIVED_TABLE}
+        WHERE id <= ? AND run_id IN (SELECT id FROM main.workflow_runs)`;
+      db.prepare(`INSERT OR IGNORE INTO main.${DELTA_ARCHIVED_TABLE} (${columns}) ${events}`).run(watermark);
+    });
+  }
+}
