@@ -1,0 +1,13 @@
+/**
+ * The terminals in which the user types: tabs of a session, and shells in the worktree of a run.
+ *
+ * Start with terminalPanelManager.ts; runShellManager.ts is its simpler sibling.
+ *   shellProcess.ts   starts the user's shell and finds out where it works
+ *   typedCommands.ts  makes command lines of key presses
+ *   textTail.ts       the end of what was printed
+ *
+ * The terminals of agents are not here; each runtime has its own.
+ */
+export { RunShellManager } from './runShellManager';
+export type { OwnedShell } from './shellProcess';
+export { TerminalPanelManager, terminalPanelManager } from './terminalPanelManager';
