@@ -1,0 +1,37 @@
+import type { ArchiveTask } from '../../../shared/types/archiveProgress';
+import type { LoggerLike } from '../../../shared/types/seams';
+
+/** Remembers what is still being cleaned up, for the page and for a quit that would cut it off. */
+export class ArchiveProgressManager {
+  private tasks: ArchiveTask[] = [];
+  private lastId = 0;
+
+  constructor(private readonly logger: LoggerLike) {}
+
+  /** The finished ones stay until something new begins after them. */
+  getActiveTasks(): readonly ArchiveTask[] {
+    return this.tasks;
+  }
+
+  /** Never rejects: the session is archived already, and the task tells how its clean-up ended. */
+  async track(session: { id: string; name: string }, cleanUp: () => unknown): Promise<void> {
+    if (!this.tasks.some(({ status }) => status === 'running')) this.tasks = [];
+    const task: ArchiveTask = {
+      id: ++this.lastId,
+      sessionId: session.id,
+      sessionName: session.name,
+      status: 'running',
+    };
+    this.tasks.push(task);
+    try {
+      await cleanUp();
+      task.status = 'completed';
+    } catch (error) {
+      task.status = 'failed';
+      task.error = error instanceof Error ? error.message : String(error);
+      this.logger.warn(`[ArchiveProgress] Cleaning up after session ${session.id} failed`, {
+        error: task.error,
+      });
+    }
+  }
+}
