@@ -13,3 +13,5 @@ export function isBaselineArm(value: unknown): value is typeof BASELINE_VARIANT_
 export function isQuickArm(value: unknown): value is typeof QUICK_ARM_SENTINEL {
   return value === QUICK_ARM_SENTINEL;
 }
+
+export type ExperimentArm = 'A' | 'B';

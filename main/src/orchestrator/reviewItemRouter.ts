@@ -3,6 +3,7 @@ import PQueue from 'p-queue';
 import type { ReviewItem, ReviewItemChangedEvent } from '../../../shared/types/reviews';
 import type { DatabaseLike } from '../../../shared/types/seams';
 import { statement } from '../database/statement';
+import type { StoredEvent } from './entityEvents';
 import {
   type CreateReviewItem,
   type ReviewItemChange,
@@ -12,12 +13,7 @@ import {
   type WrittenChange,
   writeReviewItemChange,
 } from './inbox/reviewItemChanges';
-import {
-  type ReviewItemRow,
-  readReviewItemRow,
-  type StoredEvent,
-  toReviewItem,
-} from './inbox/reviewItemTable';
+import { type ReviewItemRow, readReviewItemRow, toReviewItem } from './inbox/reviewItemTable';
 import { emitGuarded } from './rpc/events';
 
 export type {

@@ -14,14 +14,13 @@ import {
 } from '../../../../shared/types/reviews';
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { statement } from '../../database/statement';
+import type { FieldChange, StoredEvent } from '../entityEvents';
 import {
   appendReviewEvent,
-  type FieldChange,
   insertReviewItem,
   parsePayload,
   type ReviewItemRow,
   readReviewItemRow,
-  type StoredEvent,
   settleReviewItem,
 } from './reviewItemTable';
 

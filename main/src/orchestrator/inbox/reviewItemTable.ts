@@ -13,6 +13,7 @@ import type { DatabaseLike } from '../../../../shared/types/seams';
 import { isRecord } from '../../../../shared/utils/isRecord';
 import { parsedJson } from '../../../../shared/utils/parsedJson';
 import { statement } from '../../database/statement';
+import { appendEntityEvent, type EntityEvent, type FieldChange, type StoredEvent } from '../entityEvents';
 
 export interface ReviewItemRow {
   id: string;
@@ -36,22 +37,6 @@ export interface ReviewItemRow {
   resolved_by: string | null;
   resolution: string | null;
   audience: ReviewItemAudience;
-}
-
-export interface FieldChange {
-  field: string;
-  from: unknown;
-  to: unknown;
-}
-
-/** One line of an item's history. */
-export interface ReviewEvent {
-  kind: string;
-  actor: string;
-  runId: string | null;
-  changes: FieldChange[];
-  /** ISO 8601. */
-  now: string;
 }
 
 export interface NewReviewItem {
@@ -199,19 +184,6 @@ export function settleReviewItem(db: DatabaseLike, id: string, settlement: Settl
   return appendReviewEvent(db, id, { kind: status, actor, runId, changes, now });
 }
 
-export interface StoredEvent {
-  id: number;
-  /** Counts the item's events from 1, whoever wrote them. */
-  seq: number;
-}
-
-const insertEvent = statement<unknown[], StoredEvent>(`
-  INSERT INTO entity_events (entity_type, entity_id, seq, kind, actor, run_id, changes_json, created_at)
-  SELECT 'review_item', ?, COALESCE(MAX(seq), 0) + 1, ?, ?, ?, ?, ?
-  FROM entity_events WHERE entity_type = 'review_item' AND entity_id = ?
-  RETURNING id, seq`);
-
-export function appendReviewEvent(db: DatabaseLike, reviewItemId: string, event: ReviewEvent): StoredEvent {
-  const { kind, actor, runId, changes, now } = event;
-  return insertEvent(db).get(reviewItemId, kind, actor, runId, JSON.stringify(changes), now, reviewItemId)!;
+export function appendReviewEvent(db: DatabaseLike, reviewItemId: string, event: EntityEvent): StoredEvent {
+  return appendEntityEvent(db, 'review_item', reviewItemId, event);
 }
