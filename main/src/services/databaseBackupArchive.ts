@@ -8,6 +8,7 @@ import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DatabaseLike } from '../../../shared/types/seams';
 import { isRecord } from '../../../shared/utils/isRecord';
+import { errorMessage } from '../utils/errorMessage';
 import { replaceFileSync } from '../utils/replaceFile';
 
 /** The one table whose rows move into the archive. */
@@ -122,7 +123,7 @@ function faultOf(
   try {
     probe = openShard(path);
   } catch (error) {
-    return `could not be opened: ${error instanceof Error ? error.message : String(error)}`;
+    return `could not be opened: ${errorMessage(error)}`;
   }
   const { hasTable, minId, maxId } = probe;
   // A file that was cut to nothing opens as a database without tables.

@@ -3,6 +3,7 @@ import { mkdir, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
 import { inBackground } from '../utils/background';
+import { errorMessage } from '../utils/errorMessage';
 import type { BackupTask } from './databaseBackupTask';
 
 export const DATABASE_BACKUP_TICK_INTERVAL_MS = 60 * 60_000;
@@ -58,7 +59,7 @@ export class DatabaseBackupService {
       await rename(partial, backup);
       await this.prune();
     } catch (error) {
-      logger.error('[DatabaseBackup] no backup could be made', contextOf(error));
+      logger.error('[DatabaseBackup] no backup could be made', { error: errorMessage(error) });
       await this.discardPartial(partial);
     } finally {
       this.isRunning = false;
@@ -73,10 +74,9 @@ export class DatabaseBackupService {
     try {
       await runTask({ kind: 'process', options: { snapshotPath: target, deltaDir: this.deltaDir } });
     } catch (error) {
-      logger.error(
-        '[DatabaseBackup] the events could not be archived; this backup holds them all',
-        contextOf(error),
-      );
+      logger.error('[DatabaseBackup] the events could not be archived; this backup holds them all', {
+        error: errorMessage(error),
+      });
       await this.discardPartial(target); // it may have lost some already
       await runTask(copy);
     }
@@ -89,7 +89,7 @@ export class DatabaseBackupService {
     try {
       names = await readdir(backupsDir);
     } catch (error) {
-      logger.error('[DatabaseBackup] failed to list backups dir for pruning', contextOf(error));
+      logger.error('[DatabaseBackup] failed to list backups dir for pruning', { error: errorMessage(error) });
       return;
     }
     const backups = names.filter(isBackupName).sort();
@@ -118,7 +118,7 @@ export class DatabaseBackupService {
     try {
       await rm(join(this.deps.backupsDir, name), { force: true });
     } catch (error) {
-      this.deps.logger.error(`[DatabaseBackup] ${complaint} ${name}`, contextOf(error));
+      this.deps.logger.error(`[DatabaseBackup] ${complaint} ${name}`, { error: errorMessage(error) });
     }
   }
 }
@@ -131,8 +131,4 @@ function backupName(now: Date): string {
 
 function isBackupName(name: string): boolean {
   return /^sessions-\d{4}-\d{2}-\d{2}\.db$/.test(name);
-}
-
-function contextOf(error: unknown): { error: string } {
-  return { error: error instanceof Error ? error.message : String(error) };
 }

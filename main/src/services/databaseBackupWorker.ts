@@ -1,5 +1,6 @@
 /** The worker that does the heavy half of a backup. Started with one task, it answers once. */
 import { parentPort, workerData } from 'node:worker_threads';
+import { errorMessage } from '../utils/errorMessage';
 import { copyDatabase, processSnapshot } from './databaseBackupSnapshot';
 import type { BackupTask, BackupWorkerAnswer } from './databaseBackupTask';
 
@@ -9,7 +10,7 @@ async function run(task: BackupTask): Promise<BackupWorkerAnswer> {
       task.kind === 'copy' ? await copyDatabase(task.source, task.target) : processSnapshot(task.options);
     return { ok: true, result };
   } catch (error) {
-    return { ok: false, error: error instanceof Error ? error.message : String(error) };
+    return { ok: false, error: errorMessage(error) };
   }
 }
 

@@ -1,4 +1,5 @@
 import type { Transport } from '@sentry/core';
+import { errorMessage } from '../../utils/errorMessage';
 import { envelopeEventId } from './envelopeQueue';
 
 /** What became of one report. */
@@ -57,7 +58,7 @@ export function makeTrackedTransport(
       else tracker.settle({ kind: 'dropped' });
       return response;
     } catch (error) {
-      tracker.settle({ kind: 'threw', message: error instanceof Error ? error.message : String(error) });
+      tracker.settle({ kind: 'threw', message: errorMessage(error) });
       throw error;
     }
   };
