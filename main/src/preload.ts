@@ -56,6 +56,7 @@ function apiOver(port: BridgePort): DesktopApi {
   return {
     ...Object.fromEntries([...groups].map((group) => [group, { ...requests[group], ...pushes[group] }])),
     invoke: (channel: string, ...args: unknown[]) => invokeAllowlistedChannel(port, channel, args),
+    getPathOfFile: (file: File) => port.pathOf(file),
     telemetry: {
       track: (event: unknown) => port.send('telemetry:track', event),
       isSentryActive: () => bridgeFacts.isSentryActive,

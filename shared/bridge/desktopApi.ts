@@ -1,5 +1,6 @@
 import type { PanelEvent, ToolPanel } from '../types/panels';
 import type { RequestEnvelope } from '../types/requestEnvelope';
+import type { UpdaterEvent } from '../types/updater';
 import type { PUSH_CHANNELS, REQUEST_CHANNELS } from './channels';
 
 export type Unsubscribe = () => void;
@@ -27,6 +28,7 @@ export interface PushedValues {
   /** What a terminal printed, as it came. */
   [channel: `halvoran:shell:${string}`]: [output: string];
   'main-log': [level: string, message: string];
+  'updater:event': [event: UpdaterEvent];
 }
 
 type Request<Channel> = Channel extends keyof Requests
@@ -55,6 +57,8 @@ export type DesktopApi = RequestGroups &
   PushGroups & {
     /** The same short list as `desktopBridge.invoke`. */
     invoke(channel: string, ...args: unknown[]): Promise<unknown>;
+    /** Where a file or a folder lies that the user dropped on the page. */
+    getPathOfFile(file: File): Promise<string>;
     telemetry: {
       /** Counts a use. Nothing answers, and nothing fails. */
       track(event: { eventName: string; properties?: Record<string, unknown> }): void;

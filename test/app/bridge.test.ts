@@ -57,6 +57,32 @@ test('a typed request reaches its handler, and the page can be logged', async ()
   await vi.waitFor(() => expect(app().output).toContain('[Frontend warn] the page speaks'));
 });
 
+test('a folder that is dropped on the page gives its path', async () => {
+  const { page } = app();
+  const path = page.evaluate(
+    () =>
+      new Promise<string>((resolve) => {
+        document.addEventListener('dragover', (event) => event.preventDefault());
+        document.addEventListener(
+          'drop',
+          (event) => {
+            event.preventDefault();
+            resolve(window.desktopApi.getPathOfFile(event.dataTransfer?.files[0] as File));
+          },
+          { once: true },
+        );
+      }),
+  );
+  const devTools = await page.context().newCDPSession(page);
+  const data = { items: [], files: [tools], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await devTools.send('Input.dispatchDragEvent', { type, x: 300, y: 300, data });
+  }
+  expect(await path).toBe(tools);
+  const madeUp = page.evaluate(() => window.desktopApi.getPathOfFile(new File([], 'made up')));
+  await expect(madeUp).rejects.toThrow('no path');
+});
+
 /** Puts an element over the whole page and clicks it. */
 async function clickOn(markup: string, inFrame = false): Promise<void> {
   const { page } = app();

@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process';
-import type { LoggerLike } from '../../../shared/types/seams';
-import { every } from '../utils/background';
 import type { BrowserHost } from './browserHost';
+import { whileItLasts } from './devToolsPipe';
 import { type EventSource, Events } from './events';
 import { InstanceLock, onSecondInstance } from './instanceLock';
+import { ProcessMeter, type ProcessMetric } from './processMetrics';
 import type { Rectangle } from './window';
 
 export interface BeforeQuitEvent {
@@ -42,6 +42,9 @@ export interface ShellApp extends EventSource<AppEvents> {
   relaunch(): void;
   /** The first display without its panels and docks. */
   primaryWorkArea(): Promise<Rectangle>;
+  getProcessMetrics(): Promise<ProcessMetric[]>;
+  /** Shows a number on the program's icon, where the system has a place for it; "" takes it away. */
+  setDockBadge(text: string): void;
 }
 
 const CLOCK_INTERVAL_MS = 10_000;
@@ -52,6 +55,7 @@ export class DesktopApp extends Events<AppEvents> implements ShellApp {
   private lock: InstanceLock | null = null;
   private wantsRelaunch = false;
   private isEnding = false;
+  private readonly meter = new ProcessMeter();
 
   constructor(
     private readonly dataDirectory: string,
@@ -63,6 +67,7 @@ export class DesktopApp extends Events<AppEvents> implements ShellApp {
   acquireInstanceLock(): boolean {
     this.lock ??= InstanceLock.acquire(this.dataDirectory);
     if (!this.lock) return false;
+    this.watchSleep();
     onSecondInstance(this.dataDirectory, () => this.emit('secondInstance'));
     return true;
   }
@@ -96,23 +101,31 @@ export class DesktopApp extends Events<AppEvents> implements ShellApp {
   }
 
   async primaryWorkArea(): Promise<Rectangle> {
-    const browser = await this.host.start();
-    const { result } = await browser.pipe.session(browser.firstPage.sessionId).send('Runtime.evaluate', {
-      expression:
-        '({ x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight })',
-      returnByValue: true,
-    });
-    return result.value;
+    const area =
+      'x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight';
+    return (await this.host.inFirstPage(`({ ${area} })`)) as Rectangle;
   }
 
-  /** Notices that the machine slept: the clock then jumps while no timer runs. */
-  watchClock(logger: LoggerLike): () => void {
+  async getProcessMetrics(): Promise<ProcessMetric[]> {
+    const browser = await this.host.start();
+    return this.meter.read(browser.session);
+  }
+
+  setDockBadge(text: string): void {
+    whileItLasts(
+      this.host.inFirstPage(text ? `navigator.setAppBadge(${Number(text)})` : 'navigator.clearAppBadge()'),
+    );
+  }
+
+  /** The clock jumps while the machine sleeps and no timer runs. */
+  private watchSleep(): void {
     let lastTick = Date.now();
-    return every(CLOCK_INTERVAL_MS, logger, () => {
-      const slept = Date.now() - lastTick > CLOCK_INTERVAL_MS + SLEPT_MS;
+    const timer = setInterval(() => {
+      const hasSlept = Date.now() - lastTick > CLOCK_INTERVAL_MS + SLEPT_MS;
       lastTick = Date.now();
-      if (slept) this.emit('resume');
-    });
+      if (hasSlept) this.emit('resume');
+    }, CLOCK_INTERVAL_MS);
+    timer.unref();
   }
 }
 

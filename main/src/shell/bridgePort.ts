@@ -1,6 +1,7 @@
 /** The page's end of the messaging. Runs inside the page, ahead of all its own scripts. */
 import {
   DELIVER_FUNCTION,
+  FILE_FUNCTION,
   type FromPage,
   POST_FUNCTION,
   packList,
@@ -16,6 +17,8 @@ export interface BridgePort {
   send(channel: string, ...args: unknown[]): void;
   /** Answers the function that removes exactly this listener. */
   on(channel: string, listener: Listener): () => void;
+  /** Where a file or folder lies that the user dropped on the page or chose in it. */
+  pathOf(file: File): Promise<string>;
   /** Puts a frozen object into the page's global scope. */
   expose(name: string, value: object): void;
 }
@@ -33,7 +36,16 @@ export function openBridgePort(isOwnPage: (url: string) => boolean): BridgePort 
   const tell = (message: FromPage) => post(JSON.stringify(message));
   const waiting = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
   const listeners = new Map<string, Set<Listener>>();
+  const files = new Map<number, File>();
   let lastId = 0;
+
+  function ask<Answer>(toMessage: (id: number) => FromPage): Promise<Answer> {
+    return new Promise((resolve, reject) => {
+      const id = ++lastId;
+      waiting.set(id, { resolve: resolve as (value: unknown) => void, reject });
+      tell(toMessage(id));
+    });
+  }
 
   function receive(message: ToPage): void {
     if (message.kind === 'message') {
@@ -50,15 +62,11 @@ export function openBridgePort(isOwnPage: (url: string) => boolean): BridgePort 
   Object.defineProperty(window, DELIVER_FUNCTION, {
     value: (batch: string) => (JSON.parse(batch) as ToPage[]).forEach(receive),
   });
+  Object.defineProperty(window, FILE_FUNCTION, { value: (id: number) => files.get(id) });
   tell({ kind: 'hello' });
 
   return {
-    invoke: (channel, ...args) =>
-      new Promise((resolve, reject) => {
-        const id = ++lastId;
-        waiting.set(id, { resolve, reject });
-        tell({ kind: 'request', id, channel, args: packList(args) });
-      }),
+    invoke: (channel, ...args) => ask((id) => ({ kind: 'request', id, channel, args: packList(args) })),
     send: (channel, ...args) => tell({ kind: 'message', channel, args: packList(args) }),
     on(channel, listener) {
       const own: Listener = (...args) => listener(...args);
@@ -68,6 +76,13 @@ export function openBridgePort(isOwnPage: (url: string) => boolean): BridgePort 
         ofChannel.delete(own);
         if (ofChannel.size === 0 && listeners.get(channel) === ofChannel) listeners.delete(channel);
       };
+    },
+    pathOf(file) {
+      const path = ask<string>((id) => {
+        files.set(id, file);
+        return { kind: 'filePath', id };
+      });
+      return path.finally(() => files.clear());
     },
     expose(name, value) {
       Object.defineProperty(window, name, { value: freezeAll(value), enumerable: true });

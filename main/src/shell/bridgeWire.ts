@@ -9,11 +9,16 @@ export const POST_FUNCTION = '__halvoranPost';
 /** The function that the browser calls in the page, with a list of messages. */
 export const DELIVER_FUNCTION = '__halvoranDeliver';
 
+/** The function that gives the browser a file of the page, to look up where it lies on the disk. */
+export const FILE_FUNCTION = '__halvoranFile';
+
 export type FromPage =
   /** The bridge script runs and listens. */
   | { kind: 'hello' }
   | { kind: 'request'; id: number; channel: string; args: PackedList }
-  | { kind: 'message'; channel: string; args: PackedList };
+  | { kind: 'message'; channel: string; args: PackedList }
+  /** Asks for the path of the file that `FILE_FUNCTION` answers for this id. */
+  | { kind: 'filePath'; id: number };
 
 export type ToPage =
   | { kind: 'message'; channel: string; args: PackedList }

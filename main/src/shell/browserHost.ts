@@ -37,19 +37,26 @@ export class BrowserHost {
 
   /** Shows the window, still empty, for as long as a script needs to ask the user something in it. */
   async askBeforeWindow(script: string): Promise<unknown> {
-    const { session, pipe, firstPage } = await this.start();
+    const { session, firstPage } = await this.start();
     const { windowId } = await session.send('Browser.getWindowForTarget', { targetId: firstPage.targetId });
     const place = (left: number, top: number) =>
       session.send('Browser.setWindowBounds', { windowId, bounds: { left, top, ...QUESTION_SIZE } });
     await place(200, 200);
     try {
-      const { result } = await pipe
-        .session(firstPage.sessionId)
-        .send('Runtime.evaluate', { expression: script, awaitPromise: true, returnByValue: true });
-      return result.value;
+      return await this.inFirstPage(script);
     } finally {
       await place(HIDDEN_POSITION, HIDDEN_POSITION);
     }
+  }
+
+  /** Runs a script in whatever the window shows, and answers its value. */
+  async inFirstPage(expression: string): Promise<unknown> {
+    const { pipe, firstPage } = await this.start();
+    const { result, exceptionDetails } = await pipe
+      .session(firstPage.sessionId)
+      .send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
   }
 
   async close(): Promise<void> {

@@ -20,6 +20,7 @@ export type { EventSource } from './events';
 export type { MessageEvent, MessageGuard, Messaging } from './messaging';
 export type { FetchOptions, Net } from './net';
 export type { ConsoleMessage, FrameNavigation, ShellFrame, ShellPage } from './page';
+export type { ProcessMetric } from './processMetrics';
 export { isPackaged, resourcesPath, runAsScriptEnvironment } from './program';
 export type { SecretStore } from './secrets';
 export { createShell, type Shell, type ShellOptions } from './shell';

@@ -1,6 +1,14 @@
-import { DELIVER_FUNCTION, type FromPage, POST_FUNCTION, packList, type ToPage } from './bridgeWire';
+import {
+  DELIVER_FUNCTION,
+  FILE_FUNCTION,
+  type FromPage,
+  POST_FUNCTION,
+  packList,
+  type ToPage,
+} from './bridgeWire';
 import { type DevToolsPipe, type DevToolsSession, whileItLasts } from './devToolsPipe';
 import { type EventSource, Events } from './events';
+import { readFrameProcesses } from './frameProcesses';
 import { type Frame, type FrameDocument, FrameTree } from './frames';
 import { Navigations } from './navigations';
 
@@ -52,6 +60,8 @@ export interface ShellPage extends EventSource<PageEvents> {
   send(channel: string, ...args: unknown[]): void;
   focus(): void;
   setZoomFactor(factor: number): void;
+  /** The operating system's process that draws each frame. */
+  readFrameProcesses(): Promise<Map<ShellFrame, number>>;
 }
 
 export interface PageOptions {
@@ -132,6 +142,15 @@ export class BrowserPage extends Events<PageEvents> implements ShellPage {
 
   setZoomFactor(factor: number): void {
     whileItLasts(this.session.send('Emulation.setPageScaleFactor', { pageScaleFactor: factor }));
+  }
+
+  async readFrameProcesses(): Promise<Map<ShellFrame, number>> {
+    const processes = new Map<ShellFrame, number>();
+    for (const [id, pid] of await readFrameProcesses(this.session)) {
+      const frame = this.frames.get(id);
+      if (frame) processes.set(frame, pid);
+    }
+    return processes;
   }
 
   /** Told of each window that the browser opened and that was closed again. */
@@ -228,6 +247,7 @@ export class BrowserPage extends Events<PageEvents> implements ShellPage {
   }
 
   private receive(document: FrameDocument, message: FromPage): void {
+    if (message.kind === 'filePath') return void this.tellFilePath(document, message.id);
     if (message.kind !== 'hello') return this.options.onMessage?.(this, document, message);
     // Only a top frame has a bridge; the browser, not the message, says where this one comes from.
     if (document.frame !== this.frames.root) return;
@@ -235,6 +255,20 @@ export class BrowserPage extends Events<PageEvents> implements ShellPage {
     document.gone.signal.addEventListener('abort', () => {
       if (this.listener === document) this.listener = null;
     });
+  }
+
+  private async tellFilePath(document: FrameDocument, id: number): Promise<void> {
+    try {
+      const { result } = await document.session.send('Runtime.evaluate', {
+        expression: `${FILE_FUNCTION}(${id})`,
+        uniqueContextId: document.contextId,
+      });
+      const { path } = await document.session.send('DOM.getFileInfo', { objectId: result.objectId ?? '' });
+      if (!path) throw new Error('It was made by a script.');
+      this.sendTo(document, { kind: 'answer', id, value: path });
+    } catch {
+      this.sendTo(document, { kind: 'refusal', id, name: 'Error', message: 'The file has no path.' });
+    }
   }
 
   /** What is sent in one go travels together: far faster than one by one, and still in order. */

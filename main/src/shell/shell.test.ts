@@ -103,6 +103,20 @@ test('a listener can be removed without the others', async () => {
   await vi.waitFor(async () => expect(await page.executeJavaScript('heard')).toEqual(['second']));
 });
 
+test('the processes behind the window are known, each frame with its own', async () => {
+  const { port } = await serve('<p>elsewhere</p>');
+  const page = await show(`<iframe src="http://127.0.0.1:${port}/"></iframe>`);
+  const processes = await window.page.readFrameProcesses();
+  const [own = 0, other = 0] = [page, ...page.children].map((frame) => processes.get(frame));
+  expect(own).not.toBe(other);
+  const metrics = await shell.app.getProcessMetrics();
+  for (const pid of [process.pid, own, other]) {
+    const metric = metrics.find((each) => each.pid === pid);
+    expect(metric?.workingSetKb).toBeGreaterThan(1000);
+    expect(metric?.cpuPercent).toBeLessThan(100);
+  }
+});
+
 test('a sub-frame and a foreign page find no way to the program', async () => {
   const heard = vi.fn();
   handle('secret', heard);

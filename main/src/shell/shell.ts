@@ -1,8 +1,10 @@
 import { join } from 'node:path';
-import { DesktopApp, type ShellApp } from './app';
+import { type ChildProcessGone, DesktopApp, type ShellApp } from './app';
 import { BrowserHost } from './browserHost';
 import { type Desktop, SystemDesktop } from './desktop';
 import { MessageHub, type Messaging } from './messaging';
+import { BrowserNet, type Net } from './net';
+import { KeychainSecrets, type SecretStore } from './secrets';
 import { BrowserWindow, type Rectangle, type ShellWindow } from './window';
 
 export interface ShellOptions {
@@ -24,6 +26,8 @@ export interface Shell {
   readonly app: ShellApp;
   readonly messaging: Messaging;
   readonly desktop: Desktop;
+  readonly secrets: SecretStore;
+  readonly net: Net;
   /** The window stays hidden until `show`. */
   openWindow(options: WindowOptions): Promise<ShellWindow>;
 }
@@ -36,11 +40,15 @@ export function createShell({ dataDirectory, headless, browserSwitches = [] }: S
   });
   const app = new DesktopApp(dataDirectory, host);
   const messaging = new MessageHub();
+  const net = new BrowserNet(join(dataDirectory, 'network'));
+  net.on('crashed', (exitCode) => app.emit('childProcessGone', networkProcessGone(exitCode)));
 
   return {
     app,
     messaging,
     desktop: new SystemDesktop(host),
+    secrets: new KeychainSecrets({ windowsKeyFile: join(dataDirectory, 'secrets.key') }),
+    net,
     async openWindow({ bounds, bridgeScript }) {
       const browser = await host.start();
       const window = await BrowserWindow.open(browser, bounds, {
@@ -53,4 +61,9 @@ export function createShell({ dataDirectory, headless, browserSwitches = [] }: S
       return window;
     },
   };
+}
+
+/** As whoever watches for it expects the end of the network to be told. */
+function networkProcessGone(exitCode: number): ChildProcessGone {
+  return { type: 'Utility', serviceName: 'network.mojom.NetworkService', reason: 'crashed', exitCode };
 }
