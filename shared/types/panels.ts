@@ -32,6 +32,37 @@ export interface ToolPanelMetadata {
 
 import { isRecord } from '../utils/isRecord';
 
+/** The custom state of a terminal, as it was when it was last saved. */
+export interface TerminalPanelState {
+  isInitialized: boolean;
+  cwd: string;
+  /** Such as "zsh". */
+  shellType: string;
+  dimensions: { cols: number; rows: number };
+  /** The end of what was printed, escape sequences included. */
+  scrollbackBuffer: string;
+  /** Oldest first. */
+  commandHistory: string[];
+  lastActivityTime: string;
+  lastActiveCommand: string;
+}
+
+/** The custom state of the panel that shows what a project's script prints. */
+export interface LogsPanelState {
+  isRunning: boolean;
+  processId?: number;
+  command?: string;
+  startTime?: string;
+  endTime?: string;
+  /** Absent for a script that was ended from outside. */
+  exitCode?: number;
+  /** The newest pieces, oldest first. A piece may hold several lines, or a part of one. */
+  outputBuffer: string[];
+  errorCount: number;
+  warningCount: number;
+  lastActivityTime?: string;
+}
+
 /** Something that happened in a panel, for the page and for the other panels of its session. */
 export interface PanelEvent {
   type: string;

@@ -5,28 +5,26 @@ import { setTimeout as wait } from 'node:timers/promises';
  * always takes the newest state.
  */
 export class CoalescedWrite {
-  private writing: Promise<void> | undefined;
-  private isBehind = false;
+  /** The write that has not begun, and takes along whatever changes until then. */
+  private next: Promise<void> | undefined;
+  private isFree: Promise<void> = Promise.resolve();
 
   constructor(
     private readonly write: () => unknown,
     private readonly pauseMs: number,
   ) {}
 
-  /** Resolves once nothing is left to write; rejects when a write fails. */
+  /** Resolves once the state of this moment is written. */
   request(): Promise<void> {
-    this.isBehind = true;
-    this.writing ??= this.catchUp().finally(() => {
-      this.writing = undefined;
-    });
-    return this.writing;
-  }
-
-  private async catchUp(): Promise<void> {
-    while (this.isBehind) {
-      this.isBehind = false;
-      await this.write();
-      if (this.isBehind) await wait(this.pauseMs);
+    if (!this.next) {
+      const next = this.isFree.then(async () => {
+        this.next = undefined;
+        await this.write();
+      });
+      this.next = next;
+      const pause = () => wait(this.pauseMs, undefined, { ref: false });
+      this.isFree = next.then(pause, pause);
     }
+    return this.next;
   }
 }

@@ -1,5 +1,5 @@
 import { spawn } from 'node-pty';
-import type { ToolPanel } from '../../../../shared/types/panels';
+import type { TerminalPanelState, ToolPanel } from '../../../../shared/types/panels';
 import type { LoggerLike } from '../../../../shared/types/seams';
 import { type PushToPage, pushToPage } from '../../pushToPage';
 import { inBackground } from '../../utils/background';
@@ -48,19 +48,6 @@ export interface TerminalPanelManagerDeps {
   pushToPage: PushToPage;
   spawn: SpawnTerminal;
   logger: LoggerLike;
-}
-
-/** What a terminal panel keeps in its custom state. */
-export interface TerminalState {
-  isInitialized: boolean;
-  cwd: string;
-  shellType: string;
-  dimensions: { cols: number; rows: number };
-  scrollbackBuffer: string;
-  /** Oldest first. */
-  commandHistory: string[];
-  lastActivityTime: string;
-  lastActiveCommand: string;
 }
 
 interface TerminalProcess {
@@ -139,7 +126,7 @@ export class TerminalPanelManager {
   async saveTerminalState(panelId: string): Promise<void> {
     const terminal = this.terminals.get(panelId);
     if (!terminal) return this.warn(`Terminal ${panelId} not found for state save`);
-    const saved: Partial<TerminalState> = stateToSave(terminal);
+    const saved: Partial<TerminalPanelState> = stateToSave(terminal);
     try {
       saved.cwd = await currentFolderOf(terminal.pty.pid);
     } catch (error) {
@@ -149,7 +136,7 @@ export class TerminalPanelManager {
   }
 
   /** Null for a panel without a terminal. */
-  getTerminalState(panelId: string): TerminalState | null {
+  getTerminalState(panelId: string): TerminalPanelState | null {
     const terminal = this.terminals.get(panelId);
     if (!terminal) return null;
     const { cwd, commandHistory } = terminal;
@@ -220,7 +207,7 @@ export class TerminalPanelManager {
     }
   }
 
-  private mergeState(panelId: string, changes: Partial<TerminalState>): Promise<unknown> {
+  private mergeState(panelId: string, changes: Partial<TerminalPanelState>): Promise<unknown> {
     return this.deps.panelManager.updateCustomState(panelId, (current) => ({ ...current, ...changes }));
   }
 
@@ -234,7 +221,7 @@ export class TerminalPanelManager {
 }
 
 /** Without the folder: the panel keeps the last one that is known. */
-function stateToSave(terminal: TerminalProcess): Omit<TerminalState, 'cwd'> {
+function stateToSave(terminal: TerminalProcess): Omit<TerminalPanelState, 'cwd'> {
   return {
     isInitialized: true,
     shellType: terminal.shellType,
