@@ -172,6 +172,54 @@ test('a navigation that is cancelled never leaves the machine, and the frame kee
   expect(page.children[0]?.url).toBe(`http://127.0.0.1:${port}/prototype`);
 });
 
+/** Presses a button of a dialog that the program has drawn, once it is there. */
+async function press(label: string): Promise<void> {
+  const script = `(() => {
+    const button = [...document.querySelectorAll('dialog button')].find(({ textContent }) => textContent === '${label}');
+    button?.click();
+    return Boolean(button);
+  })()`;
+  await vi.waitFor(async () => expect(await window.page.mainFrame.executeJavaScript(script)).toBe(true));
+}
+
+test('without a dialog program the window itself asks', async () => {
+  await show('');
+  const { desktop } = shell;
+  mkdirSync(join(dataDirectory, 'projects/app'), { recursive: true });
+  writeFileSync(join(dataDirectory, 'projects/notes.txt'), '');
+
+  const folder = desktop.showOpenDialog(window, {
+    defaultPath: dataDirectory,
+    properties: ['openDirectory'],
+  });
+  await press('projects/');
+  await press('app/');
+  await press('..');
+  await press('Choose this folder');
+  expect(await folder).toEqual({ canceled: false, filePaths: [join(dataDirectory, 'projects')] });
+
+  const file = desktop.showOpenDialog(window, { defaultPath: join(dataDirectory, 'projects') });
+  await press('notes.txt');
+  expect(await file).toEqual({ canceled: false, filePaths: [join(dataDirectory, 'projects/notes.txt')] });
+
+  const nothing = desktop.showOpenDialog(window, {});
+  await press('Cancel');
+  expect(await nothing).toEqual({ canceled: true, filePaths: [] });
+
+  const answer = desktop.showMessageBox(window, { message: 'Trust it?', buttons: ['Trust', 'No'] });
+  await press('No');
+  expect(await answer).toBe(1);
+
+  const item = desktop.showContextMenu(window, [{ id: 'copy', label: 'Copy' }]);
+  await press('Copy');
+  expect(await item).toBe('copy');
+});
+
+test('only web addresses are opened outside', async () => {
+  await expect(shell.desktop.openExternal('file:///etc/passwd')).rejects.toThrow('Only web addresses');
+  await expect(shell.desktop.openExternal('--help')).rejects.toThrow('Only web addresses');
+});
+
 test('a page that cannot be loaded is an error, and the next one loads', async () => {
   await expect(window.loadUrl('http://127.0.0.1:1/')).rejects.toThrow('net::ERR_');
   expect(await (await show('here')).executeJavaScript('document.body.innerText')).toBe('here');
