@@ -11,7 +11,7 @@ import { Logger } from '../main/src/utils/logger';
 import { collectDescendantPidsAsync } from '../main/src/utils/processListing';
 import { killTree } from '../main/src/utils/processTree';
 import { loadShellPath } from '../main/src/utils/shellPath';
-import { report } from './tools/measure';
+import { report, timeAsync } from './tools/measure';
 
 await measureGit();
 await measureLog();
@@ -85,12 +85,6 @@ function isRunning(pid: number): boolean {
   } catch {
     return false;
   }
-}
-
-async function timeAsync(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
 }
 
 function compare(what: string, value: number, baseline: number, limit: number): void {

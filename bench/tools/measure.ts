@@ -7,6 +7,12 @@ export function time(work: () => unknown): number {
   return performance.now() - start;
 }
 
+export async function timeAsync(work: () => Promise<unknown>): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
+
 export function repeat(times: number, measure: () => number): number[] {
   return Array.from({ length: times }, measure);
 }

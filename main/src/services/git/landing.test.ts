@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import {
@@ -66,8 +66,11 @@ test.each([false, true])(
 test('a branch can land with its commits, on top of what landed before', async () => {
   const { project, worktreePath } = await projectWithWork('one.txt', 'two.txt');
   await commitFiles(project, ['other.txt']);
+  await project.git(['branch', '--no-track', 'kept', 'fix~1']);
+  const kept = await project.git(['rev-parse', 'kept']);
   await merge(project, worktreePath);
   expect(await landed(project)).toEqual(['Add two.txt', 'Add one.txt', 'Add other.txt']);
+  expect(await project.git(['rev-parse', 'kept'])).toBe(kept);
 });
 
 test.each([
@@ -95,17 +98,18 @@ test.each([
 });
 
 test.each([
-  ['squashed', squash],
-  ['with its commits', merge],
-])('a file in the way gives a branch that lands %s its commits back', async (_, land) => {
-  const { project, worktreePath } = await projectWithWork('one.txt', 'two.txt');
+  ['A new file', 'squashed', squash, 'one.txt'],
+  ['An edited file', 'with its commits', merge, 'README.md'],
+])('%s in the way gives a branch that lands %s its commits back', async (_, __, land, inTheWay) => {
+  const { project, worktreePath } = await projectWithWork('one.txt', 'README.md');
   await commitFiles(project, ['other.txt']);
-  project.write('one.txt', 'not committed');
+  project.write(inTheWay, 'not committed');
   const before = await project.git(['show-ref']);
   await expect(land(project, worktreePath)).rejects.toMatchObject({
     gitOutput: expect.stringContaining('would be overwritten by merge'),
   });
   expect(await project.git(['show-ref'])).toBe(before);
+  expect(readFileSync(join(project.path, inTheWay), 'utf8')).toBe('not committed');
   expect(existsSync(join(worktreePath, 'other.txt'))).toBe(false);
 });
 
