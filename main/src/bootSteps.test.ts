@@ -17,27 +17,26 @@ test('a feature that fails is left out where users depend on the rest', async ()
   const stop = () => {};
   const { done, hooks, logger } = start(
     [
-      { name: 'a feature', step: broken, essential: false },
-      { name: 'not built yet', step: null, essential: true },
-      { name: 'the rest', step: () => ({ stop }), essential: true },
+      { name: 'features', steps: [broken, () => ({ stop })], isEssential: false },
+      { name: 'not built yet', steps: [], isEssential: true },
     ],
     true,
   );
   await done;
   expect(hooks).toEqual([{ stop }]);
-  expect(logger).toMatchObject({ lines: ['error: [Main] "a feature" is unavailable in this run'] });
+  expect(logger).toMatchObject({ lines: ['error: [Main] "features" (broken) is unavailable in this run'] });
 });
 
 test.each([
   ['an essential part', true, true],
   ['any part, while it is developed', false, false],
-])('%s that fails ends the start', async (_, essential, isForgiving) => {
+])('%s that fails ends the start', async (_, isEssential, isForgiving) => {
   const later = vi.fn();
   const slots = [
-    { name: 'database', step: broken, essential },
-    { name: 'later', step: later, essential },
+    { name: 'database', steps: [broken], isEssential },
+    { name: 'later', steps: [later], isEssential },
   ];
-  await expect(start(slots, isForgiving).done).rejects.toThrow('The start failed at "database".');
+  await expect(start(slots, isForgiving).done).rejects.toThrow('The start failed at "database" (broken).');
   expect(later).not.toHaveBeenCalled();
 });
 

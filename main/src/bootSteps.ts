@@ -1,6 +1,7 @@
 import { openDatabase } from './databaseComposition';
 import type { AppServices } from './ipc/services';
 import { createSettingsAndLogger } from './settingsComposition';
+import { connectTelemetryAndSettings } from './telemetryComposition';
 import { openMainWindow } from './windowComposition';
 
 export interface BootHooks {
@@ -20,14 +21,14 @@ export type BootStep = (
 
 export interface BootSlot {
   name: string;
-  /** Null until the feature is built. */
-  step: BootStep | null;
-  /** Whether the program cannot run without it. Other slots, in a packaged run, are logged and left out. */
-  essential: boolean;
+  /** Whether the program cannot run without it. Other steps, in a packaged run, are logged and left out. */
+  isEssential: boolean;
+  /** Each from a composition file beside this one. None until the feature is built. */
+  steps: BootStep[];
 }
 
-const essential = (name: string, step: BootStep | null): BootSlot => ({ name, step, essential: true });
-const feature = (name: string, step: BootStep | null): BootSlot => ({ name, step, essential: false });
+const essential = (name: string, ...steps: BootStep[]): BootSlot => ({ name, steps, isEssential: true });
+const feature = (name: string, ...steps: BootStep[]): BootSlot => ({ name, steps, isEssential: false });
 
 /**
  * The start of the program, in order. A step uses directly only what the slots before it made. The process
@@ -36,20 +37,20 @@ const feature = (name: string, step: BootStep | null): BootSlot => ({ name, step
 export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('settings and logger', createSettingsAndLogger),
   essential('database', openDatabase),
-  essential('telemetry and provider access', null),
-  essential('panels and sessions', null),
-  essential('run queues', null),
-  essential('chokepoints', null),
-  essential('orchestrator socket', null),
-  essential('agent managers', null),
-  essential('workflow registry', null),
-  feature('verification', null),
-  feature('runs', null),
-  feature('features', null),
-  feature('RPC setters', null),
-  essential('request handlers', null),
-  essential('event forwarding', null),
-  essential('boot recovery', null),
+  essential('telemetry and provider access', connectTelemetryAndSettings),
+  essential('panels and sessions'),
+  essential('run queues'),
+  essential('chokepoints'),
+  essential('orchestrator socket'),
+  essential('agent managers'),
+  essential('workflow registry'),
+  feature('verification'),
+  feature('runs'),
+  feature('features'),
+  feature('RPC setters'),
+  essential('request handlers'),
+  essential('event forwarding'),
+  essential('boot recovery'),
   essential('window', openMainWindow),
 ];
 
@@ -63,13 +64,16 @@ export async function runBootSlots(
   hooks: BootHooks[],
   isForgiving: boolean,
 ): Promise<void> {
-  for (const { name, step, essential } of slots) {
-    try {
-      const answered = await step?.(services, hooks);
-      if (answered) hooks.push(answered);
-    } catch (error) {
-      if (essential || !isForgiving) throw new Error(`The start failed at "${name}".`, { cause: error });
-      services.logger.error(`[Main] "${name}" is unavailable in this run`, { error: String(error) });
+  for (const { name, steps, isEssential } of slots) {
+    for (const step of steps) {
+      try {
+        const answered = await step(services, hooks);
+        if (answered) hooks.push(answered);
+      } catch (error) {
+        const place = `"${name}" (${step.name})`;
+        if (isEssential || !isForgiving) throw new Error(`The start failed at ${place}.`, { cause: error });
+        services.logger.error(`[Main] ${place} is unavailable in this run`, { error: String(error) });
+      }
     }
   }
 }

@@ -9,6 +9,8 @@ import { BOOT_SLOTS, type BootHooks, runBootSlots } from './bootSteps';
 import { createAppServices } from './ipc/services';
 import { makeLoggerLike } from './orchestrator/loggerLike';
 import { runQuitDrain } from './quitDrain';
+import { readTelemetryConfigSync } from './services/configManager';
+import { initTelemetry } from './services/telemetry';
 import { createShell, isPackaged, resourcesPath, runAsScriptEnvironment } from './shell';
 import { flushDevDebugLogs } from './utils/devDebugLog';
 import { getHalvoranDirectory } from './utils/halvoranDirectory';
@@ -29,6 +31,8 @@ setHostApplication({
   resourcesPath: resourcesPath(),
   runAsScriptEnv: runAsScriptEnvironment(),
 });
+
+initTelemetry(readTelemetryConfigSync());
 
 const hasScreen =
   process.platform !== 'linux' || Boolean(process.env.DISPLAY) || Boolean(process.env.WAYLAND_DISPLAY);

@@ -8,6 +8,7 @@ import { appRouter } from './orchestrator/rpc/appRouter';
 import { createContext } from './orchestrator/rpc/context';
 import { logConsoleMessage, logPageLine } from './pageConsole';
 import { serveRpc } from './rpcTransport';
+import { isSentryActive } from './services/telemetry';
 import { isPackaged, resourcesPath } from './shell';
 import { inBackground } from './utils/background';
 import { getHalvoranDirectory } from './utils/halvoranDirectory';
@@ -36,7 +37,7 @@ export async function openMainWindow(services: AppServices, hooks: readonly Boot
     logger,
     senderGuard,
     isPackaged: !isDevelopment,
-    isSentryActive: false,
+    isSentryActive: isSentryActive(),
     readSavedWindow: async () =>
       readWindowState(stateDir) ?? {
         bounds: defaultWindowBounds(await shell.app.primaryWorkArea()),

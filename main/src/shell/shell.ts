@@ -55,6 +55,9 @@ export function createShell({ dataDirectory, headless, browserSwitches = [] }: S
         bridgeScript,
         onMessage: (page, document, message) => messaging.receive(page, document, message),
       });
+      window.page.on('renderProcessGone', ({ reason }) =>
+        app.emit('childProcessGone', { type: 'page', reason, exitCode: 1 }),
+      );
       window.on('closed', () => {
         void host.close().then(() => app.emit('allWindowsClosed'));
       });
