@@ -152,16 +152,36 @@ test('branches that land at the same moment queue', async () => {
   expect(await landed(project)).toEqual(['Add two.txt', 'First']);
 });
 
-test('a squashed commit is signed when the user signs commits', async () => {
-  const { project, worktreePath } = await projectWithWork('one.txt');
+/** Signs every commit of the project, and does `work` while it is about it. */
+async function signCommits(project: GitProject, work = 'true') {
   const signer = join(temporaryFolder(), 'signer');
-  writeFileSync(signer, '#!/bin/sh\ncat > /dev/null\necho signature\necho "\n[GNUPG:] SIG_CREATED " >&2\n');
+  const sign = 'cat > /dev/null\necho signature\necho "\n[GNUPG:] SIG_CREATED " >&2';
+  writeFileSync(signer, `#!/bin/sh\n${work} > /dev/null\n${sign}\n`);
   chmodSync(signer, 0o755);
   await project.git(['config', 'gpg.program', signer]);
   await project.git(['config', 'commit.gpgSign', 'true']);
+}
+
+test('a squashed commit is signed when the user signs commits', async () => {
+  const { project, worktreePath } = await projectWithWork('one.txt');
+  await signCommits(project);
   await squash(project, worktreePath);
   expect(await project.git(['cat-file', 'commit', 'main'])).toContain('gpgsig signature');
 });
+
+test.each([true, false])(
+  'what an agent commits during a landing stays; the landing fails: %s',
+  async (fails) => {
+    const { project, worktreePath } = await projectWithWork('one.txt');
+    await commitFiles(project, ['other.txt']);
+    if (fails) project.write('one.txt', 'in the way');
+    const commit = `git -C ${worktreePath} commit --no-gpg-sign --allow-empty -m "Late work"`;
+    await signCommits(project, `[ -e ${worktreePath}/other.txt ] && grep -q Fix && ${commit}`);
+    await squash(project, worktreePath).catch(() => {});
+    expect(await landed(project)).toEqual(fails ? ['Add other.txt'] : ['Fix the login', 'Add other.txt']);
+    expect(await project.git(['log', '-1', '--format=%s', 'fix'])).toBe('Late work');
+  },
+);
 
 test('lanes join their integration branch one after another, and main stays', async () => {
   const project = await gitProject();

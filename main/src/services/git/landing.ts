@@ -73,8 +73,9 @@ function land(landing: Landing, shape: Shape, receiver: Receiver): Promise<boole
     if (await isAncestor(worktreePath, ownHead, base)) return false;
 
     let hasLanded = false;
+    let head = ownHead;
     try {
-      const head = await replay(worktreePath, ownHead, base, target);
+      head = await replay(worktreePath, ownHead, base, target);
       const tip = await shape(head, base);
       if (tip === base) return false;
       await receiver.check(); // the replay may have taken minutes
@@ -83,7 +84,7 @@ function land(landing: Landing, shape: Shape, receiver: Receiver): Promise<boole
       if (tip !== head) await adoptLandedCommit(landing, head, tip);
       return true;
     } finally {
-      if (!hasLanded) await putBranchBack(landing, ownHead);
+      if (!hasLanded && head !== ownHead) await putBranchBack(landing, head, ownHead);
     }
   });
 }
@@ -160,9 +161,10 @@ async function adoptLandedCommit(landing: Landing, head: string, tip: string): P
   }
 }
 
-async function putBranchBack({ worktreePath, logger }: Landing, ownHead: string): Promise<void> {
+async function putBranchBack(landing: Landing, head: string, ownHead: string): Promise<void> {
+  const { worktreePath, logger } = landing;
   try {
-    if ((await commitOf(worktreePath, 'HEAD')) === ownHead) return;
+    if ((await commitOf(worktreePath, 'HEAD')) !== head) throw new Error('Somebody committed meanwhile.');
     await askGit(worktreePath, ['reset', '--keep', ownHead]); // unlike --hard it never discards an edit
   } catch (error) {
     logger.error(`[WorktreeManager] The branch in ${worktreePath} stays replayed; it was at ${ownHead}`, {

@@ -1,4 +1,5 @@
 import type { GitStatus, GitStatusState } from '../../../../shared/types/gitDiff';
+import { noChanges } from '../gitDiffParsers';
 import { fastCheckWorkingDirectory, fastGetAheadBehind, fastGetDiffStats } from '../gitPlumbingCommands';
 import { commitOf } from './refs';
 
@@ -22,7 +23,7 @@ export async function readGitStatus(
     hasUntrackedFiles: hasUntracked,
     hasConflicts,
     ...(await fastGetAheadBehind(worktreePath, main, options)),
-    ...(await fastGetDiffStats(worktreePath, options)),
+    ...(hasModified || hasConflicts ? await fastGetDiffStats(worktreePath, options) : noChanges()),
   };
   return { state: stateOf(status), ...status };
 }
