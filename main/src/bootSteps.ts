@@ -1,5 +1,7 @@
+import { startBackups } from './backupComposition';
 import { openDatabase } from './databaseComposition';
 import type { AppServices } from './ipc/services';
+import { createPlatformServices } from './platformComposition';
 import { createSettingsAndLogger } from './settingsComposition';
 import { connectTelemetryAndSettings } from './telemetryComposition';
 import { openMainWindow } from './windowComposition';
@@ -36,8 +38,8 @@ const feature = (name: string, ...steps: BootStep[]): BootSlot => ({ name, steps
  */
 export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('settings and logger', createSettingsAndLogger),
-  essential('database', openDatabase),
-  essential('telemetry and provider access', connectTelemetryAndSettings),
+  essential('database', openDatabase, startBackups),
+  essential('telemetry and provider access', connectTelemetryAndSettings, createPlatformServices),
   essential('panels and sessions'),
   essential('run queues'),
   essential('chokepoints'),
