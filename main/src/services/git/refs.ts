@@ -1,5 +1,5 @@
 import { realpathSync } from 'node:fs';
-import { END_OF_OPTIONS, runGitExit } from '../../utils/commandRunner';
+import { END_OF_OPTIONS, type RunOptions, runGitExit } from '../../utils/commandRunner';
 import { askGit, askGitWhether, withGitEnv } from './askGit';
 
 /** The full id of the commit that `ref` names, or null. Never rejects. */
@@ -12,16 +12,20 @@ export async function resolveGitRefToSha(
 }
 
 /** The same, but null says that the repository has no such commit. Rejects when git cannot tell. */
-export async function findCommit(directory: string, ref: string): Promise<string | null> {
+export async function findCommit(
+  directory: string,
+  ref: string,
+  options?: RunOptions,
+): Promise<string | null> {
   // Asking for a commit matters: git takes any forty hex digits for an object, whether it exists or not.
   const question = ['rev-parse', '--verify', '--quiet', END_OF_OPTIONS, `${ref}^{commit}`];
-  const { exitCode, stdout, stderr } = await runGitExit(directory, question, withGitEnv());
+  const { exitCode, stdout, stderr } = await runGitExit(directory, question, withGitEnv(options));
   if (exitCode > 1) throw new Error(stderr.trim());
   return exitCode === 0 ? stdout.trim() : null;
 }
 
-export async function commitOf(directory: string, ref: string): Promise<string> {
-  const commit = await findCommit(directory, ref);
+export async function commitOf(directory: string, ref: string, options?: RunOptions): Promise<string> {
+  const commit = await findCommit(directory, ref, options);
   if (!commit) throw new Error(`"${ref}" names no commit.`);
   return commit;
 }

@@ -13,7 +13,7 @@ export async function readGitStatus(
   signal: AbortSignal,
 ): Promise<GitStatus> {
   const options = { signal, timeout: TIMEOUT_MS };
-  const main = await commitOf(projectPath, 'HEAD'); // the main branch is what the project has checked out
+  const main = await commitOf(projectPath, 'HEAD', options); // the main branch is what the project has checked out
   const { hasModified, hasStaged, hasUntracked, hasConflicts } = await fastCheckWorkingDirectory(
     worktreePath,
     options,
