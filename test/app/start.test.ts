@@ -42,6 +42,18 @@ test('the window ends with the program, even when that is killed', async () => {
   await vi.waitFor(async () => expect(await isThere()).toBe(false));
 });
 
+test('a page that crashes comes back', async () => {
+  const app = await startApp();
+  const { page } = app;
+  const devTools = await page.context().newCDPSession(page);
+  devTools.send('Page.crash').catch(() => {}); // nobody is left to answer
+  await vi.waitFor(() => expect(app.output).toContain("The page's process is gone (crashed)"));
+  await vi.waitFor(async () => {
+    const { result } = await devTools.send('Runtime.evaluate', { expression: 'typeof window.desktopRpc' });
+    expect(result.value).toBe('object');
+  });
+});
+
 test('data of a newer version stays as it is until the user opens it anyway', async () => {
   const { dataDirectory } = await quitAtOnce(await startApp());
   const file = join(dataDirectory, 'sessions.db');

@@ -43,6 +43,8 @@ export interface ShellApp extends EventSource<AppEvents> {
   /** The first display without its panels and docks. */
   primaryWorkArea(): Promise<Rectangle>;
   getProcessMetrics(): Promise<ProcessMetric[]>;
+  /** The browser that draws the window. */
+  getBrowser(): Promise<{ path: string; version: string }>;
   /** Shows a number on the program's icon, where the system has a place for it; "" takes it away. */
   setDockBadge(text: string): void;
 }
@@ -109,6 +111,11 @@ export class DesktopApp extends Events<AppEvents> implements ShellApp {
   async getProcessMetrics(): Promise<ProcessMetric[]> {
     const browser = await this.host.start();
     return this.meter.read(browser.session);
+  }
+
+  async getBrowser(): Promise<{ path: string; version: string }> {
+    const { path, version } = await this.host.start();
+    return { path, version };
   }
 
   setDockBadge(text: string): void {

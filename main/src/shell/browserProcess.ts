@@ -59,6 +59,7 @@ interface PageTarget {
 /** An installed Chromium that this process started and that ends with it. */
 export class BrowserProcess extends Events<BrowserEvents> {
   private constructor(
+    readonly path: string,
     private readonly child: ChildProcess,
     readonly pipe: DevToolsPipe,
     readonly session: DevToolsSession,
@@ -92,8 +93,9 @@ export class BrowserProcess extends Events<BrowserEvents> {
         const [{ product }, firstPage] = await Promise.race([opened, gaveUp]);
         // The browser may still be on its way there, and would wipe away what we do in the page meanwhile.
         await pipe.session(firstPage.sessionId).send('Page.navigate', { url: options.startUrl });
-        return new BrowserProcess(child, pipe, session, product, firstPage);
+        return new BrowserProcess(path, child, pipe, session, product, firstPage);
       } catch (error) {
+        child.kill('SIGKILL');
         // The browser of a killed run may still hold the profile; then the new one gives up at once.
         if (attempt === LAUNCH_ATTEMPTS) throw new Error(`${path} does not start.`, { cause: error });
         await wait(100);
@@ -130,7 +132,7 @@ async function attachToFirstPage(session: DevToolsSession): Promise<PageTarget> 
   return first;
 }
 
-export function browserPath(): string {
+function browserPath(): string {
   const path = findBrowser();
   if (!path) throw new Error('The window needs Chrome, Chromium, Edge or Brave, and none is installed.');
   return path;

@@ -51,6 +51,7 @@ export class BrowserWindow extends Events<WindowEvents> implements ShellWindow {
   private state: WindowState = 'normal';
   private isHidden = true;
   private isClosed = false;
+  private hasPainted = false;
 
   private constructor(
     private readonly browser: BrowserProcess,
@@ -87,7 +88,7 @@ export class BrowserWindow extends Events<WindowEvents> implements ShellWindow {
     const painted = this.inPage(`new Promise((done) =>
       new PerformanceObserver(() => done()).observe({ type: 'paint', buffered: true }))`);
     const patience = wait(LONGEST_WAIT_FOR_PAINT_MS, undefined, { ref: false });
-    whileItLasts(Promise.race([painted, patience]).then(() => this.emit('readyToShow')));
+    whileItLasts(Promise.race([painted, patience]).then(() => this.announceFirstPaint()));
     await this.inPage(`new Promise((done) =>
       document.readyState === 'complete' ? done() : addEventListener('load', () => done()))`);
   }
@@ -137,6 +138,12 @@ export class BrowserWindow extends Events<WindowEvents> implements ShellWindow {
 
   getBounds(): Rectangle {
     return this.bounds;
+  }
+
+  private announceFirstPaint(): void {
+    if (this.hasPainted) return;
+    this.hasPainted = true;
+    this.emit('readyToShow');
   }
 
   private inPage(expression: string): Promise<unknown> {
