@@ -19,13 +19,21 @@ test('the program opens its window, answers the page and quits', async () => {
   expect(await app.quit()).toBe(0);
 });
 
-test('the next start shows the page as the user left it', async () => {
+test('the next start shows the window and the page as the user left them', async () => {
   const app = await startApp();
+  const { dataDirectory, page } = app;
   expect(await theme(app)).toBe('paper');
-  await app.page.evaluate(() => localStorage.setItem('theme', 'dark'));
+  await page.evaluate(() => localStorage.setItem('theme', 'dark'));
+  const devTools = await page.context().newCDPSession(page);
+  const { windowId } = await devTools.send('Browser.getWindowForTarget');
+  await devTools.send('Browser.setWindowBounds', { windowId, bounds: { width: 900, height: 650 } });
+  const saved = () => readFileSync(join(dataDirectory, 'window-state.json'), 'utf8');
+  await vi.waitFor(() => expect(saved()).toContain('900'), 5000);
   await app.quit();
-  const { dataDirectory } = app;
-  expect(await theme(await startApp({ dataDirectory }))).toBe('dark');
+
+  const next = await startApp({ dataDirectory });
+  expect(await theme(next)).toBe('dark');
+  expect(await next.page.evaluate(() => [innerWidth, innerHeight])).toEqual([900, 650]);
 });
 
 test('a second start on the same data leaves it to the first', async () => {
