@@ -132,6 +132,12 @@ test('a sub-frame and a foreign page find no way to the program', async () => {
     );
   }
 
+  // A blank frame made by a script is there before anything could be taken away from it.
+  await page.executeJavaScript(`
+    const blank = document.createElement('iframe');
+    document.body.append(blank);
+    blank.contentWindow.__halvoranPost?.('{"kind":"request","id":1,"channel":"secret","args":{"length":0}}')`);
+
   await window.loadUrl(`http://127.0.0.1:${port}/`);
   expect(await window.page.mainFrame.executeJavaScript('document.title')).toBe('undefined,undefined');
   window.page.send('secret', 'for the own page only');
