@@ -28,6 +28,7 @@ export async function builtProgram(): Promise<string> {
   const build = spawnSync(process.execPath, ['scripts/build.mjs', '--out', folder], {
     cwd: root,
     encoding: 'utf8',
+    env: { ...process.env, NODE_ENV: 'production' }, // the page that ships, not React's development build
   });
   mkdirSync(build.status === 0 ? finished : failed);
   if (build.status !== 0) throw new Error(`The program does not build:\n${build.stdout}${build.stderr}`);
