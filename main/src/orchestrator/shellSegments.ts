@@ -1,28 +1,29 @@
-// Imports nothing: the gate that runs inside an agent's own process gets a copy of this text.
+// Copied as text into processes that cannot load our modules, so this file imports nothing.
 
 /**
- * The commands of a command line, cut at "&&", "||", ";", "|" and line feeds that stand outside quotes. A single
- * "&" does not cut: who cares about it refuses or splits there.
+ * The commands of a shell line, each on its own: cut at `&&`, `||`, `;`, `|` and line breaks outside quotes. It
+ * knows no escapes and no `$'…'`, so whoever decides by it refuses lines that hold them.
  */
 export function splitShellSegments(command: string): string[] {
   const segments = [''];
   let quote = '';
-  for (let at = 0; at < command.length; at++) {
-    const character = command.charAt(at);
-    const isDoubled = (character === '&' || character === '|') && command.charAt(at + 1) === character;
-    if (!quote && (isDoubled || character === ';' || character === '|' || character === '\n')) {
+  for (let position = 0; position < command.length; position++) {
+    const character = command.charAt(position);
+    const pair = command.slice(position, position + 2);
+    if (!quote && (pair === '&&' || pair === '||')) {
       segments.push('');
-      if (isDoubled) at += 1;
-      continue;
+      position += 1;
+    } else if (!quote && (character === ';' || character === '|' || character === '\n')) {
+      segments.push('');
+    } else {
+      segments[segments.length - 1] += character;
+      if (quote === character) quote = '';
+      else if (!quote && (character === '"' || character === "'")) quote = character;
     }
-    segments[segments.length - 1] += character;
-    if (quote) quote = character === quote ? '' : quote;
-    else if (character === '"' || character === "'") quote = character;
   }
   return segments.map((segment) => segment.trim()).filter((segment) => segment !== '');
 }
 
-/** Whether the shell runs something else first and puts what it prints in here. */
 export function hasCommandSubstitution(segment: string): boolean {
   return segment.includes('$(') || segment.includes('`');
 }
