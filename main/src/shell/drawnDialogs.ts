@@ -1,7 +1,4 @@
-/**
- * Dialogs that the program draws in its own window, for systems without a dialog program. Each function below
- * `inPage` runs in the page and is sent there as text, so it uses nothing from outside itself.
- */
+/** Dialogs that the program draws in its own window, for systems without a dialog program, and its menus. */
 import { readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -11,15 +8,21 @@ import type { MenuItem, MessageBoxOptions, OpenDialogAnswer, OpenDialogOptions }
 export type InPage = (script: string) => Promise<unknown>;
 
 export async function drawMessageBox(inPage: InPage, options: MessageBoxOptions): Promise<number> {
-  const { message, detail = '', buttons, defaultId = 0, cancelId = buttons.length - 1 } = options;
-  const chosen = await inPage(call(choose, { title: message, text: detail, buttons, defaultId }));
-  return typeof chosen === 'number' ? chosen : cancelId;
+  const { message, detail, buttons, defaultId = 0, cancelId = buttons.length - 1 } = options;
+  const chosen = await draw<number>(inPage, {
+    title: message,
+    text: detail,
+    buttons: buttons.map((label, index) => ({ label, answer: index, isDefault: index === defaultId })),
+  });
+  return chosen ?? cancelId;
 }
 
-export async function drawMenu(inPage: InPage, items: MenuItem[]): Promise<string | null> {
-  const chosen = await inPage(call(chooseFromMenu, items));
-  return typeof chosen === 'string' ? chosen : null;
+export function drawMenu(inPage: InPage, items: MenuItem[]): Promise<string | null> {
+  const rows = items.map(({ id, label, enabled = true }) => ({ label, answer: id, isDisabled: !enabled }));
+  return draw(inPage, { rows, isAtPointer: true });
 }
+
+type BrowsingStep = { open: string } | { take: string };
 
 /** Walks through the folders of this machine until the user takes one, or a file in one. */
 export async function drawOpenDialog(inPage: InPage, options: OpenDialogOptions): Promise<OpenDialogAnswer> {
@@ -27,11 +30,23 @@ export async function drawOpenDialog(inPage: InPage, options: OpenDialogOptions)
   const title = options.title ?? (wantsFolder ? 'Choose a folder' : 'Choose a file');
   let folder = options.defaultPath ?? homedir();
   for (;;) {
-    const listing = { title, folder, wantsFolder, ...readFolder(folder) };
-    const step = (await inPage(call(browseFolder, listing))) as { open?: string; take?: string } | null;
-    if (step?.take !== undefined) return { canceled: false, filePaths: [join(folder, step.take)] };
-    if (step?.open === undefined) return { canceled: true, filePaths: [] };
-    folder = step.open === '..' ? dirname(folder) : join(folder, step.open);
+    const { folders, files } = readFolder(folder);
+    const step = await draw<BrowsingStep>(inPage, {
+      title,
+      text: folder,
+      rows: [
+        { label: '..', answer: { open: dirname(folder) } },
+        ...folders.map((name) => ({ label: `${name}/`, answer: { open: join(folder, name) } })),
+        ...(wantsFolder ? [] : files.map((name) => ({ label: name, answer: { take: join(folder, name) } }))),
+      ],
+      buttons: [
+        { label: 'Cancel', answer: null },
+        ...(wantsFolder ? [{ label: 'Choose this folder', answer: { take: folder } }] : []),
+      ],
+    });
+    if (!step) return { canceled: true, filePaths: [] };
+    if ('take' in step) return { canceled: false, filePaths: [step.take] };
+    folder = step.open;
   }
 }
 
@@ -48,123 +63,72 @@ function readFolder(folder: string): { folders: string[]; files: string[] } {
   }
 }
 
-/** The text that calls a page function with one value. */
-function call<Value>(pageFunction: (value: Value) => unknown, value: Value): string {
-  return `(${pageFunction})(${JSON.stringify(value)})`;
+interface Choice {
+  label: string;
+  answer: unknown;
+  isDefault?: boolean;
+  isDisabled?: boolean;
 }
 
-function choose(box: {
-  title: string;
-  text: string;
-  buttons: string[];
-  defaultId: number;
-}): Promise<number | null> {
+interface DrawnDialog {
+  title?: string;
+  text?: string;
+  /** Choices one below the other. */
+  rows?: Choice[];
+  buttons?: Choice[];
+  isAtPointer?: boolean;
+}
+
+/** Answers what was chosen, or null when the dialog was left. */
+async function draw<Answer>(inPage: InPage, dialog: DrawnDialog): Promise<Answer | null> {
+  return (await inPage(`(${showDialog})(${JSON.stringify(dialog)})`)) as Answer | null;
+}
+
+/** Sent to the page as text, so it uses nothing from outside itself. */
+function showDialog({ title, text, rows = [], buttons = [], isAtPointer }: DrawnDialog): Promise<unknown> {
   return new Promise((resolve) => {
-    const dialog = document.createElement('dialog');
-    dialog.setAttribute('aria-label', box.title);
-    dialog.style.cssText =
-      'max-width:30rem;padding:20px;border:1px solid var(--edge,gray);border-radius:7px;' +
-      'background:var(--card,Canvas);color:var(--ink,CanvasText);font:13px/18px var(--font-ui,system-ui)';
-    const title = document.createElement('strong');
-    title.textContent = box.title;
-    const text = document.createElement('p');
-    text.textContent = box.text;
-    text.style.whiteSpace = 'pre-line';
-    const buttons = document.createElement('div');
-    buttons.style.cssText = 'display:flex;justify-content:flex-end;gap:8px;margin-top:16px';
-    const end = (answer: number | null) => {
+    const add = (parent: Element, name: string, content: string, style: string) => {
+      const element = document.createElement(name);
+      element.textContent = content;
+      element.style.cssText = style;
+      return parent.appendChild(element);
+    };
+    const dialog = add(
+      document.body,
+      'dialog',
+      '',
+      'padding:16px;border:1px solid var(--edge,gray);border-radius:7px;background:var(--card,Canvas);' +
+        'color:var(--ink,CanvasText);font:13px/18px var(--font-ui,system-ui);max-width:34rem;',
+    ) as HTMLDialogElement;
+    const end = (answer: unknown) => {
       dialog.remove();
       resolve(answer);
     };
-    box.buttons.forEach((label, index) => {
-      const button = document.createElement('button');
-      button.textContent = label;
-      button.autofocus = index === box.defaultId;
-      button.onclick = () => end(index);
-      buttons.append(button);
-    });
-    dialog.oncancel = () => end(null);
-    dialog.append(title, text, buttons);
-    document.body.append(dialog);
-    dialog.showModal();
-  });
-}
+    const addChoice = (parent: Element, choice: Choice, style: string) => {
+      const button = add(parent, 'button', choice.label, style) as HTMLButtonElement;
+      button.autofocus = choice.isDefault ?? false;
+      button.disabled = choice.isDisabled ?? false;
+      button.onclick = () => end(choice.answer);
+    };
 
-function chooseFromMenu(items: { id: string; label: string; enabled?: boolean }[]): Promise<string | null> {
-  return new Promise((resolve) => {
-    // The element under the pointer is the last one of those it hovers over.
-    const hovered = [...document.querySelectorAll(':hover')].at(-1)?.getBoundingClientRect();
-    const menu = document.createElement('dialog');
-    menu.setAttribute('role', 'menu');
-    menu.style.cssText =
-      `margin:0;left:${hovered?.left ?? 8}px;top:${hovered?.bottom ?? 8}px;padding:4px;` +
-      'border:1px solid var(--edge,gray);border-radius:4px;background:var(--card,Canvas);' +
-      'color:var(--ink,CanvasText);font:13px/18px var(--font-ui,system-ui)';
-    const end = (answer: string | null) => {
-      menu.remove();
-      resolve(answer);
-    };
-    for (const item of items) {
-      const entry = document.createElement('button');
-      entry.setAttribute('role', 'menuitem');
-      entry.textContent = item.label;
-      entry.disabled = item.enabled === false;
-      entry.style.cssText = 'display:block;width:100%;text-align:left;border:0;background:none;color:inherit';
-      entry.onclick = () => end(item.id);
-      menu.append(entry);
+    if (title) add(dialog, 'strong', title, '');
+    if (text) add(dialog, 'p', text, 'white-space:pre-line');
+    const list = add(dialog, 'div', '', 'max-height:20rem;overflow:auto');
+    for (const row of rows) {
+      addChoice(list, row, 'display:block;width:100%;text-align:left;border:0;background:none;color:inherit');
     }
-    menu.oncancel = () => end(null);
-    menu.onclick = (event) => event.target === menu && end(null);
-    document.body.append(menu);
-    menu.showModal();
-  });
-}
+    const foot = add(dialog, 'div', '', 'display:flex;justify-content:flex-end;gap:8px');
+    for (const button of buttons) addChoice(foot, button, '');
 
-function browseFolder(listing: {
-  title: string;
-  folder: string;
-  wantsFolder: boolean;
-  folders: string[];
-  files: string[];
-}): Promise<{ open?: string; take?: string } | null> {
-  return new Promise((resolve) => {
-    const dialog = document.createElement('dialog');
-    dialog.setAttribute('aria-label', listing.title);
-    dialog.style.cssText =
-      'width:34rem;padding:20px;border:1px solid var(--edge,gray);border-radius:7px;' +
-      'background:var(--card,Canvas);color:var(--ink,CanvasText);font:13px/18px var(--font-ui,system-ui)';
-    const end = (step: { open?: string; take?: string } | null) => {
-      dialog.remove();
-      resolve(step);
-    };
-    const title = document.createElement('strong');
-    title.textContent = listing.title;
-    const path = document.createElement('p');
-    path.textContent = listing.folder;
-    const list = document.createElement('div');
-    list.style.cssText = 'max-height:20rem;overflow:auto;border:1px solid var(--rule,silver)';
-    const addButton = (parent: HTMLElement, label: string, act: () => void, isWide = false) => {
-      const button = document.createElement('button');
-      button.textContent = label;
-      if (isWide) {
-        button.style.cssText =
-          'display:block;width:100%;text-align:left;border:0;background:none;color:inherit;padding:3px 8px';
-      }
-      button.onclick = act;
-      parent.append(button);
-    };
-    addButton(list, '..', () => end({ open: '..' }), true);
-    for (const name of listing.folders) addButton(list, `${name}/`, () => end({ open: name }), true);
-    if (!listing.wantsFolder) {
-      for (const name of listing.files) addButton(list, name, () => end({ take: name }), true);
+    if (isAtPointer) {
+      // The innermost element under the pointer is the last of those it hovers over.
+      const { left = 8, bottom = 8 } =
+        [...document.querySelectorAll(':hover')].at(-1)?.getBoundingClientRect() ?? {};
+      dialog.style.cssText += `margin:0;left:${left}px;top:${bottom}px;padding:4px`;
+      dialog.onclick = ({ target }) => target === dialog && end(null);
     }
-    const buttons = document.createElement('div');
-    buttons.style.cssText = 'display:flex;justify-content:flex-end;gap:8px;margin-top:16px';
-    addButton(buttons, 'Cancel', () => end(null));
-    if (listing.wantsFolder) addButton(buttons, 'Choose this folder', () => end({ take: '.' }));
+    dialog.ariaLabel = title ?? 'Menu';
     dialog.oncancel = () => end(null);
-    dialog.append(title, path, list, buttons);
-    document.body.append(dialog);
     dialog.showModal();
   });
 }
