@@ -8,9 +8,11 @@
  *   effort.ts               how hard an agent thinks
  *   agentKeys.ts            the built-in agents
  *   cliTools.ts             the tools that an agent may use
+ *   agentToolNames.ts       the tools by which agents call back
  *   thoroughnessBudgets.ts  what agents leave out of a prototype and add for production
  */
 export * from './agentKeys';
+export * from './agentToolNames';
 export * from './cliTools';
 export * from './effort';
 export * from './models';

@@ -1,0 +1,15 @@
+/** The name under which every agent knows the system's own tool server. */
+export const HALVORAN_MCP_SERVER_NAME = 'halvoran';
+
+/**
+ * Every tool that the system offers to agents. Where an agent's tool calls are gated, exactly these pass without
+ * anyone being asked. Letters and "_" only: some agents turn everything else into "_".
+ */
+export const HALVORAN_MCP_TOOL_NAMES = [
+  'halvoran_get_run',
+  'halvoran_list_run_findings',
+  'halvoran_report_finding',
+  'halvoran_resolve_finding',
+] as const;
+
+export type AgentToolName = (typeof HALVORAN_MCP_TOOL_NAMES)[number];
