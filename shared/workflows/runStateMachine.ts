@@ -43,6 +43,11 @@ export type TerminalRunStatus = (typeof TERMINAL_RUN_STATUSES)[number];
 /** For `status IN` and `status NOT IN`. */
 export const TERMINAL_RUN_STATUSES_SQL_IN = sqlIn(TERMINAL_RUN_STATUSES);
 
+/** The others. Few runs are live among all that ever were, and an index finds them by this list. */
+export const LIVE_RUN_STATUSES_SQL_IN = sqlIn(
+  RUN_STATUSES.filter((status) => !TERMINAL_RUN_STATUSES.some((terminal) => terminal === status)),
+);
+
 export function isTransitionAllowed(from: RunStatus, to: RunStatus): boolean {
   return ALLOWED_TRANSITIONS[from].includes(to);
 }

@@ -1,5 +1,6 @@
 /** What tests start from. Everything built here goes away with its test. */
 export { useAwkwardGitSettings } from './awkwardGitSettings';
+export { type Backlog, backlog } from './backlog';
 export { eventually } from './eventually';
 export { type GitProject, gitProject } from './gitProject';
 export { insertFullRow } from './insertFullRow';

@@ -1,0 +1,41 @@
+import type { DatabaseLike } from '../../../../shared/types/seams';
+import { appendEntityEvent } from '../entityEvents';
+import type { AddDependency, TaskChange, WrittenChange } from './changes';
+import { createEntity } from './createEntity';
+import { addBlockingEdge, requireTask, validateDependencyEdge } from './dependencies';
+import { guardSandbox } from './experimentSandbox';
+import { refuseMalformedRemoteChange } from './remoteApply';
+import { updateEntity } from './updateEntity';
+
+/** All of the change or nothing of it. */
+export function writeChange(db: DatabaseLike, projectId: number, change: TaskChange): WrittenChange {
+  refuseMalformedRemoteChange(change);
+  const now = new Date().toISOString();
+  return db.transaction(() => {
+    if (change.taskId === undefined) return createEntity(db, projectId, change, now);
+    if (change.dependsOnTaskId === undefined) return updateEntity(db, projectId, change, now);
+    return addDependency(db, projectId, change, now);
+  })();
+}
+
+function addDependency(
+  db: DatabaseLike,
+  projectId: number,
+  change: AddDependency,
+  now: string,
+): WrittenChange {
+  const { actor, runId = null } = change;
+  const task = requireTask(db, projectId, change.taskId);
+  const prerequisite = requireTask(db, projectId, change.dependsOnTaskId);
+  for (const end of [task, prerequisite]) guardSandbox(db, runId, 'task', end);
+  validateDependencyEdge(db, task.id, prerequisite.id);
+
+  const entity = { type: 'task', row: task } as const;
+  const result = { taskId: task.id, dependsOnTaskId: prerequisite.id };
+  if (!addBlockingEdge(db, task.id, prerequisite.id))
+    return { result, action: null, before: entity, after: entity };
+  const kind = change.kind ?? 'dependency-added';
+  const changes = [{ field: 'depends_on_task_id', from: null, to: prerequisite.id }];
+  const event = appendEntityEvent(db, 'task', task.id, { kind, actor, runId, changes, now });
+  return { result: { ...result, event }, action: 'updated', before: entity, after: entity };
+}

@@ -1,0 +1,231 @@
+import PQueue from 'p-queue';
+import {
+  type BacklogEntityType,
+  ORCHESTRATOR_ACTOR,
+  REMOTE_ACTOR,
+  TaskChangeError,
+} from '../../../shared/types/backlog';
+import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
+import { announce, selectAnnouncedItem } from './backlog/announcements';
+import type { DeleteEntity, TaskChange, TaskChangeResult, WrittenChange } from './backlog/changes';
+import { collectDrafts, type DeletedEntity, deleteWithFamily } from './backlog/deletion';
+import { findEntityById } from './backlog/entityTable';
+import { isLiveExperimentSeed } from './backlog/experimentSandbox';
+import { type ArmEntities, sweepArm } from './backlog/experimentSweep';
+import { dismissReviewItems, followChange, followDeletion } from './backlog/followUps';
+import { hasLiveRun, isRunLive } from './backlog/liveRuns';
+import type { BacklogNeighbours } from './backlog/neighbours';
+import { awaitsPlanApproval } from './backlog/planGate';
+import { deviceRefCode } from './backlog/refs';
+import {
+  type RefRename,
+  refuseMalformedRemoteDelete,
+  remoteRetireBlocker,
+  renameRefs,
+} from './backlog/remoteApply';
+import {
+  captureEntryStage,
+  recomputeBatch,
+  recomputeEpic,
+  recomputeStage,
+  sweepStages,
+} from './backlog/stageDeriver';
+import { writeChange } from './backlog/writeChange';
+import { makeLoggerLike } from './loggerLike';
+
+export { TASK_ALL_CHANNEL, taskChangeEvents, taskProjectChannel } from './backlog/announcements';
+export type { CreateEntity, DeleteEntity, TaskChange, TaskChangeResult } from './backlog/changes';
+export type { BacklogNeighbours } from './backlog/neighbours';
+
+/**
+ * The one writer of ideas, epics and tasks, whoever asks. The changes of a project run one after the other; each is
+ * written whole, then told to everybody, and only then followed by what it brings about.
+ */
+export class TaskChangeRouter {
+  private static instance: TaskChangeRouter | undefined;
+  private readonly queues = new Map<number, PQueue>();
+  readonly logger: LoggerLike;
+
+  constructor(
+    readonly db: DatabaseLike,
+    readonly neighbours: BacklogNeighbours = {},
+  ) {
+    this.logger = neighbours.logger ?? makeLoggerLike();
+  }
+
+  static initialize(db: DatabaseLike, neighbours?: BacklogNeighbours): TaskChangeRouter {
+    TaskChangeRouter.instance = new TaskChangeRouter(db, neighbours);
+    return TaskChangeRouter.instance;
+  }
+
+  static getInstance(): TaskChangeRouter {
+    if (TaskChangeRouter.instance) return TaskChangeRouter.instance;
+    throw new Error('TaskChangeRouter has not been initialized.');
+  }
+
+  /** When it resolves, the change is stored, every listener has seen it, and what follows from it is done. */
+  async applyChange(projectId: number, change: TaskChange): Promise<TaskChangeResult> {
+    const written = await this.inProjectOrder(projectId, () => {
+      const committed = writeChange(this.db, projectId, change);
+      this.announceChange(projectId, change.actor, committed);
+      return committed;
+    });
+    if (written.action) await followChange(this, projectId, written);
+    return written.result;
+  }
+
+  /** Takes everything below the entity with it. `deletedIds` names children before their parents. */
+  async applyDelete(
+    projectId: number,
+    request: DeleteEntity,
+  ): Promise<{ taskId: string; deletedIds: string[] }> {
+    refuseMalformedRemoteDelete(request);
+    const { actor, taskId } = request;
+    const deleted = await this.inProjectOrder(projectId, () => {
+      const now = new Date().toISOString();
+      const written = this.db.transaction(() =>
+        deleteWithFamily(this.db, this.neighbours, projectId, request, now),
+      )();
+      for (const change of written.detached) this.announceChange(projectId, actor, change);
+      for (const { id, item } of written.deleted) {
+        announce({ projectId, taskId: id, action: 'deleted', actor, task: item });
+      }
+      return written.deleted;
+    });
+    await followDeletion(this, projectId, request, deleted);
+    return { taskId, deletedIds: deleted.map(({ id }) => id) };
+  }
+
+  /** Takes an idea off the board once its epics and tasks carry it on. */
+  async retireIdeaToDecomposed(projectId: number, ideaId: string): Promise<void> {
+    const idea = findEntityById(this.db, ideaId, 'idea')?.row;
+    if (idea?.project_id !== projectId || idea.decomposed_at) return;
+    await this.applyChange(projectId, {
+      actor: ORCHESTRATOR_ACTOR,
+      entityType: 'idea',
+      taskId: ideaId,
+      decomposed: true,
+      kind: 'decomposed',
+    });
+  }
+
+  /** Clears away the drafts of a plan that was rejected, or whose run has failed. */
+  async deleteRunCreatedEntities(projectId: number, runId: string): Promise<void> {
+    if (!awaitsPlanApproval(this.db, runId)) return;
+    for (const taskId of collectDrafts(this.db, runId)) await this.deleteIfThere(projectId, taskId, runId);
+  }
+
+  /** Clears away what an arm of an experiment still holds. May be repeated after a failure. */
+  deleteExperimentArmEntities(projectId: number, arm: ArmEntities): Promise<void> {
+    return sweepArm(this.db, projectId, arm, (taskId) => this.deleteIfThere(projectId, taskId));
+  }
+
+  /** An entity may have gone with an earlier one. */
+  private async deleteIfThere(projectId: number, taskId: string, runId?: string): Promise<void> {
+    try {
+      await this.applyDelete(projectId, { actor: ORCHESTRATOR_ACTOR, taskId, runId });
+    } catch (error) {
+      if (!(error instanceof TaskChangeError && error.code === 'not_found')) throw error;
+    }
+  }
+
+  recomputeTaskExecutionStage(entityId: string): Promise<void> {
+    return recomputeStage(this, entityId);
+  }
+
+  recomputeTasksForBatch(batchId: string): Promise<void> {
+    return recomputeBatch(this, batchId);
+  }
+
+  recomputeEpicStage(epicId: string): Promise<void> {
+    return recomputeEpic(this, epicId);
+  }
+
+  sweepStaleDerivedStageTasks(): Promise<void> {
+    return sweepStages(this);
+  }
+
+  captureEntryStageIfUnset(taskId: string, runId?: string): Promise<void> {
+    return captureEntryStage(this, taskId, runId);
+  }
+
+  hasNonTerminalRun(taskId: string): boolean {
+    return hasLiveRun(this.db, taskId);
+  }
+
+  isRunNonTerminal(runId: string): boolean {
+    return isRunLive(this.db, runId);
+  }
+
+  isLiveExperimentSeed(taskId: string): boolean {
+    return isLiveExperimentSeed(this.db, taskId);
+  }
+
+  deviceRefCode(): string | null {
+    return deviceRefCode(this.db);
+  }
+
+  remoteRetireBlocker(type: BacklogEntityType, id: string): string | null {
+    return remoteRetireBlocker(this.db, type, id);
+  }
+
+  applyRemoteRefRenames(
+    projectId: number,
+    renames: readonly RefRename[],
+    { recordAliases = false } = {},
+  ): Promise<void> {
+    return this.inProjectOrder(projectId, () => {
+      const now = new Date().toISOString();
+      const written = this.db.transaction(() =>
+        renameRefs(this.db, projectId, renames, recordAliases, now),
+      )();
+      for (const change of written) this.announceChange(projectId, REMOTE_ACTOR, change);
+    });
+  }
+
+  dismissReviewItemsForDeleted(
+    projectId: number,
+    actor: string,
+    runId: string | null,
+    deleted: readonly Pick<DeletedEntity, 'type' | 'id'>[],
+  ): Promise<void> {
+    return dismissReviewItems(this, projectId, { actor, runId }, deleted);
+  }
+
+  /** For a body that was written together with something else, outside this router. */
+  announceIdeaChange(ideaId: string): void {
+    const after = findEntityById(this.db, ideaId, 'idea');
+    if (!after) return;
+    const change: WrittenChange = { result: { taskId: ideaId }, action: 'updated', before: after, after };
+    this.announceChange(after.row.project_id, ORCHESTRATOR_ACTOR, change);
+  }
+
+  /** `onIdle` of it waits for every change that the project has been asked for. */
+  _queueForProject(projectId: number): PQueue {
+    let queue = this.queues.get(projectId);
+    if (!queue) {
+      queue = new PQueue({ concurrency: 1 });
+      this.queues.set(projectId, queue);
+    }
+    return queue;
+  }
+
+  /** Work inside must not wait for another change of the same project. */
+  private inProjectOrder<Result>(projectId: number, work: () => Result): Promise<Result> {
+    return this._queueForProject(projectId).add(work);
+  }
+
+  /** The change stands already, so nothing that happens here may look like its failure. */
+  private announceChange(projectId: number, actor: string, { action, after }: WrittenChange): void {
+    if (!action) return;
+    const { type, row } = after;
+    try {
+      const task = selectAnnouncedItem(this.db, this.neighbours, type, row.id);
+      if (task) announce({ projectId, taskId: row.id, action, actor, task });
+    } catch (error) {
+      this.logger.error(`[TaskChangeRouter] ${type} ${row.id} was changed, but could not be announced`, {
+        error: String(error),
+      });
+    }
+  }
+}
