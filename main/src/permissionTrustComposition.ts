@@ -1,0 +1,39 @@
+import type { AppServices } from './ipc/services';
+import { selectRun } from './orchestrator/workflowStore';
+import { PermissionTrustPrompter, withRunStartedTrustPrompt } from './services/permissionTrustPrompter';
+
+export interface PermissionTrust {
+  prompter: PermissionTrustPrompter;
+  /** For the publisher through which a launch announces its run. */
+  wrapRunPublisher: <RunEvent extends { type: string }>(publisher: {
+    publish(runId: string, event: RunEvent): unknown;
+  }) => { publish(runId: string, event: RunEvent): unknown };
+}
+
+declare module './ipc/services' {
+  interface AppServices {
+    permissionTrust: PermissionTrust;
+  }
+}
+
+/** Asks on every new session and, through the wrapped publisher, on every run. */
+export function composePermissionTrust(services: AppServices): void {
+  const { databaseService, sessionManager, shell, logger, getMainWindow } = services;
+  const prompter = new PermissionTrustPrompter({
+    getProject: (projectId) => databaseService.getProject(projectId),
+    updateProject: (projectId, changes) => databaseService.updateProject(projectId, changes),
+    getMainWindow,
+    showMessageBox: (window, options) => shell.desktop.showMessageBox(window, options),
+    logger,
+  });
+  sessionManager.on('session-created', ({ projectId }) => void prompter.maybePromptForProject(projectId));
+  services.permissionTrust = {
+    prompter,
+    wrapRunPublisher: (publisher) =>
+      withRunStartedTrustPrompt(
+        publisher,
+        prompter,
+        (runId) => selectRun(databaseService.getDb(), runId)?.project_id,
+      ),
+  };
+}

@@ -1,0 +1,90 @@
+import { spawn } from 'node-pty';
+import type { BootHooks } from './bootSteps';
+import type { AppServices } from './ipc/services';
+import { pushToPage } from './pushToPage';
+import { ArchiveProgressManager } from './services/archiveProgressManager';
+import { DiskUsageService } from './services/diskUsageService';
+import { ExecutionTracker } from './services/executionTracker';
+import { GitDiffManager } from './services/gitDiffManager';
+import { type PanelManager, panelManager } from './services/panelManager';
+import { logsManager } from './services/panels/logPanel/logsManager';
+import { type PanelStoppers, SessionManager } from './services/sessionManager';
+import { TaskQueue } from './services/taskQueue';
+import { createShellOps, findRunWorktree, RunShellManager, terminalPanelManager } from './services/terminals';
+import { WorktreeManager } from './services/worktreeManager';
+import { SessionValidator } from './utils/sessionValidation';
+
+declare module './ipc/services' {
+  interface AppServices {
+    panelManager: PanelManager;
+    panelStoppers: PanelStoppers;
+    sessionManager: SessionManager;
+    sessionValidator: SessionValidator;
+    diskUsageService: DiskUsageService;
+    worktreeManager: WorktreeManager;
+    gitDiffManager: GitDiffManager;
+    executionTracker: ExecutionTracker;
+    taskQueue: TaskQueue;
+    archiveProgressManager: ArchiveProgressManager;
+    runShellManager: RunShellManager;
+  }
+}
+
+/** Brings sessions and their panels back as the last run left them, without starting anything in them. */
+export function restoreSessions(services: AppServices): BootHooks {
+  const { databaseService, logger } = services;
+  panelManager.loadPanelsFromDatabase();
+  const panelStoppers: PanelStoppers = {
+    terminal: (panelId) => terminalPanelManager.destroyTerminal(panelId),
+    logs: (panelId) => logsManager.stopScript(panelId),
+  };
+  const sessionManager = new SessionManager(databaseService, { panelStoppers, logger });
+  sessionManager.initializeFromDatabase();
+  const diskUsageService = new DiskUsageService({ logger });
+  const worktreeManager = new WorktreeManager({ logger, diskUsageInvalidator: diskUsageService });
+  const gitDiffManager = new GitDiffManager(logger);
+  const taskQueue = new TaskQueue({ sessionManager, worktreeManager, panelManager, logger });
+
+  const db = databaseService.getDb();
+  const runShellManager = new RunShellManager(
+    (runId) => findRunWorktree(db, runId),
+    (terminalId, chunk) => pushToPage(`halvoran:shell:${terminalId}`, chunk),
+    spawn,
+    logger,
+  );
+  services.rpcContext.shellOps = createShellOps({
+    db,
+    terminalPanels: terminalPanelManager,
+    runShells: runShellManager,
+  });
+
+  Object.assign(services, {
+    panelManager,
+    panelStoppers,
+    sessionManager,
+    sessionValidator: new SessionValidator({
+      getSession: (id) => databaseService.getSession(id),
+      getPanel: (id) => panelManager.getPanel(id),
+    }),
+    diskUsageService,
+    worktreeManager,
+    gitDiffManager,
+    executionTracker: new ExecutionTracker(sessionManager, gitDiffManager, logger),
+    taskQueue,
+    archiveProgressManager: new ArchiveProgressManager(logger),
+    runShellManager,
+  } satisfies Partial<AppServices>);
+
+  return {
+    async stop() {
+      runShellManager.destroyAll();
+      const open = terminalPanelManager.listOwnedShells();
+      await Promise.allSettled([
+        ...open.map(({ terminalId }) => terminalPanelManager.saveTerminalState(terminalId)),
+        logsManager.cleanup(),
+        taskQueue.close(),
+      ]);
+      terminalPanelManager.destroyAllTerminals();
+    },
+  };
+}
