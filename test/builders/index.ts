@@ -1,4 +1,8 @@
-/** What tests start from. Everything built here goes away with its test. */
+/**
+ * What tests start from. Everything built here goes away with its test.
+ *
+ * panelRegistry.ts is imported by its own path: it brings half of the main process along.
+ */
 export { useAwkwardGitSettings } from './awkwardGitSettings';
 export { type Backlog, backlog } from './backlog';
 export { eventually } from './eventually';
@@ -6,6 +10,7 @@ export { type GitProject, gitProject } from './gitProject';
 export { insertFullRow } from './insertFullRow';
 export { insertRow } from './insertRow';
 export { insertRun } from './insertRun';
+export { isRunning } from './isRunning';
 export { migratedDatabase, migratedDatabaseService } from './migratedDatabase';
 export { type OlderDatabase, olderDatabase, olderRun } from './olderDatabase';
 export { type ProjectWithSession, projectWithSession } from './projectWithSession';

@@ -1,19 +1,12 @@
 import { expect, test } from 'vitest';
 import type { PanelEvent } from '../../../shared/types/panels';
-import { migratedDatabaseService, projectWithSession, recordingLogger } from '../../../test/builders';
-import type { PushToPage } from '../pushToPage';
-import { PanelEventBus } from './panelEventBus';
-import { PanelManager } from './panelManager';
+import { projectWithSession } from '../../../test/builders';
+import { panelRegistry } from '../../../test/builders/panelRegistry';
 
 function sessionWithPanels() {
-  const db = migratedDatabaseService();
-  const { session } = projectWithSession(db.getDb());
-  const logger = recordingLogger();
-  const bus = new PanelEventBus(logger);
-  const pushes: [channel: string, value: unknown][] = [];
-  const pushToPage: PushToPage = (channel, ...values) => void pushes.push([channel, values[0]]);
-  const start = () => new PanelManager({ db, bus, pushToPage, logger });
-  return { db, sessionId: session.id, panels: start(), restart: start, bus, pushes, logger };
+  const { panelManager, ...registry } = panelRegistry();
+  const { session } = projectWithSession(registry.db.getDb());
+  return { ...registry, panels: panelManager, sessionId: session.id };
 }
 
 test('a new panel gets the next free name and place, and is shown', async () => {

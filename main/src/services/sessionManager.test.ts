@@ -1,21 +1,13 @@
 import { expect, test, vi } from 'vitest';
-import {
-  eventually,
-  migratedDatabaseService,
-  projectWithSession,
-  recordingLogger,
-} from '../../../test/builders';
+import { eventually, projectWithSession } from '../../../test/builders';
+import { panelRegistry } from '../../../test/builders/panelRegistry';
 import { type RecordedTurn, recordedTurn } from '../../../test/turns';
 import { getSessionLogs } from '../ipc/logs';
-import { PanelEventBus } from './panelEventBus';
-import { PanelManager } from './panelManager';
 import { type PanelStoppers, type SessionEvents, SessionManager } from './sessionManager';
 
 async function chatSession(panelStoppers: PanelStoppers = {}) {
-  const db = migratedDatabaseService();
+  const { db, logger, panelManager } = panelRegistry();
   const { project, session, addSession } = projectWithSession(db.getDb());
-  const logger = recordingLogger();
-  const panelManager = new PanelManager({ db, bus: new PanelEventBus(logger), pushToPage: () => {}, logger });
   const sessions = new SessionManager(db, { panelManager, panelStoppers, logger });
   const panel = await panelManager.createPanel({ sessionId: session.id, type: 'claude' });
 

@@ -2,9 +2,8 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Session } from '../../../shared/types/session';
-import { eventually, gitProject, migratedDatabaseService, recordingLogger } from '../../../test/builders';
-import { PanelEventBus } from './panelEventBus';
-import { PanelManager } from './panelManager';
+import { eventually, gitProject } from '../../../test/builders';
+import { panelRegistry } from '../../../test/builders/panelRegistry';
 import { SessionManager } from './sessionManager';
 import { toBranchName } from './sessionNames';
 import { SimpleQueue } from './simpleTaskQueue';
@@ -18,10 +17,8 @@ import { WorktreeManager } from './worktreeManager';
 
 async function projectWithQueue(platform: NodeJS.Platform = 'darwin') {
   const git = await gitProject();
-  const db = migratedDatabaseService();
+  const { db, logger, panelManager } = panelRegistry();
   const project = db.createProject('Sample', git.path);
-  const logger = recordingLogger();
-  const panelManager = new PanelManager({ db, bus: new PanelEventBus(logger), pushToPage: () => {}, logger });
   const sessionManager = new SessionManager(db, { panelManager, logger });
   const worktreeManager = new WorktreeManager({ logger });
   const queue = new TaskQueue({ sessionManager, worktreeManager, panelManager, logger, platform });
@@ -151,9 +148,9 @@ test.each([
   ['Fix user authentication bug', 'Fix User Authentication', 'fix-user-authentication'],
   ['Refactor the DB layer now', 'Refactor The Layer', 'refactor-the-layer'],
   ['?! do it', 'New Task', 'new-task'],
-  ['internationalisation straightforwardly', undefined, 'internationalisation-straightf'],
+  ['mend accessibility documentation', 'Mend Accessibility Documentation', 'mend-accessibility-documentati'],
 ])('"%s" names a session and its worktree', (prompt, session, worktree) => {
-  if (session) expect(generateSessionNameFromPrompt(prompt)).toBe(session);
+  expect(generateSessionNameFromPrompt(prompt)).toBe(session);
   expect(generateWorktreeNameFromPrompt(prompt)).toBe(worktree);
 });
 

@@ -1,6 +1,6 @@
 import { spawn } from 'node-pty';
 import { expect, onTestFinished, test } from 'vitest';
-import { eventually, recordingLogger, temporaryFolder } from '../../../../test/builders';
+import { eventually, isRunning, recordingLogger, temporaryFolder } from '../../../../test/builders';
 import { RunShellManager } from './runShellManager';
 
 function runShells() {
@@ -65,11 +65,3 @@ test('closing a run ends all of its terminals and no other', async () => {
   expect(shells.isOpen('second')).toBe(false);
   await eventually(() => pids.filter(isRunning)).toEqual([]);
 });
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}

@@ -1,29 +1,19 @@
 import { spawn } from 'node-pty';
 import { expect, onTestFinished, test } from 'vitest';
-import {
-  eventually,
-  insertRun,
-  migratedDatabaseService,
-  projectWithSession,
-  recordingLogger,
-  temporaryFolder,
-} from '../../../../test/builders';
+import { eventually, insertRun, projectWithSession, temporaryFolder } from '../../../../test/builders';
+import { panelRegistry } from '../../../../test/builders/panelRegistry';
 import { createContext } from '../../orchestrator/rpc/context';
 import { shellsRouter } from '../../orchestrator/rpc/routers/shells';
-import { PanelEventBus } from '../panelEventBus';
-import { PanelManager } from '../panelManager';
 import { RunShellManager } from './runShellManager';
 import { createShellOps, findRunWorktree } from './shellOps';
 import { TerminalPanelManager } from './terminalPanelManager';
 
 test('the page types into panels and runs in the same way', async () => {
-  const service = migratedDatabaseService();
-  const db = service.getDb();
+  const registry = panelRegistry();
+  const { logger, panelManager } = registry;
+  const db = registry.db.getDb();
   const { session } = projectWithSession(db);
-  const logger = recordingLogger();
-  const deps = { pushToPage: () => {}, logger };
-  const panelManager = new PanelManager({ db: service, bus: new PanelEventBus(logger), ...deps });
-  const terminalPanels = new TerminalPanelManager({ panelManager, spawn, ...deps });
+  const terminalPanels = new TerminalPanelManager({ ...registry, spawn });
   const runShells = new RunShellManager(
     (runId) => findRunWorktree(db, runId),
     () => {},

@@ -3,40 +3,23 @@ import { join } from 'node:path';
 import { spawn } from 'node-pty';
 import { expect, onTestFinished, test } from 'vitest';
 import type { PanelEvent } from '../../../../shared/types/panels';
-import {
-  eventually,
-  migratedDatabaseService,
-  projectWithSession,
-  recordingLogger,
-  temporaryFolder,
-} from '../../../../test/builders';
-import { PanelEventBus } from '../panelEventBus';
-import { PanelManager } from '../panelManager';
+import { eventually, isRunning, projectWithSession, temporaryFolder } from '../../../../test/builders';
+import { panelRegistry } from '../../../../test/builders/panelRegistry';
 import { TerminalPanelManager } from './terminalPanelManager';
 
 async function terminalPanel() {
-  const db = migratedDatabaseService();
+  const { db, logger, bus, pushes, pushToPage, panelManager } = panelRegistry();
   const { session } = projectWithSession(db.getDb());
-  const logger = recordingLogger();
-  const bus = new PanelEventBus(logger);
   const events: PanelEvent[] = [];
   bus.subscribePanel('test', (event) => events.push(event));
-  const panelManager = new PanelManager({ db, bus, pushToPage: () => {}, logger });
   const panel = await panelManager.createPanel({ sessionId: session.id, type: 'terminal' });
-
-  let screen = '';
-  const terminals = new TerminalPanelManager({
-    panelManager,
-    pushToPage: (channel, ...values) => {
-      if (channel === `halvoran:shell:${panel.id}`) screen += values[0];
-    },
-    spawn,
-    logger,
-  });
+  const terminals = new TerminalPanelManager({ panelManager, pushToPage, spawn, logger });
   onTestFinished(() => terminals.destroyAllTerminals());
   const folder = temporaryFolder();
   const stored = () => db.getPanel(panel.id)!.state.customState;
-  return { session, panel, terminals, folder, stored, events, logger, screen: () => screen };
+  const screen = () =>
+    pushes.flatMap(([channel, output]) => (channel === `halvoran:shell:${panel.id}` ? output : [])).join('');
+  return { session, panel, terminals, folder, stored, events, logger, screen };
 }
 
 test('a shell works in the folder of the session and knows where it belongs', async () => {
@@ -129,11 +112,3 @@ test.each([
   const { terminals } = await terminalPanel();
   expect(terminals.isFileOperationCommand(command)).toBe(isFileOperation);
 });
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}

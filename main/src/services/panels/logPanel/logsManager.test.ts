@@ -1,25 +1,14 @@
 import { expect, onTestFinished, test } from 'vitest';
 import type { LogsPanelState, PanelEvent } from '../../../../../shared/types/panels';
-import {
-  eventually,
-  migratedDatabaseService,
-  projectWithSession,
-  recordingLogger,
-  temporaryFolder,
-} from '../../../../../test/builders';
+import { eventually, isRunning, projectWithSession, temporaryFolder } from '../../../../../test/builders';
+import { panelRegistry } from '../../../../../test/builders/panelRegistry';
 import { getSessionLogs } from '../../../ipc/logs';
-import { PanelEventBus } from '../../panelEventBus';
-import { PanelManager } from '../../panelManager';
 import { LogsManager } from './logsManager';
 import { ScriptExecutionTracker } from './scriptExecutionTracker';
 
 function sessionWithScripts() {
-  const db = migratedDatabaseService();
+  const { db, logger, pushes, pushToPage, panelManager } = panelRegistry();
   const { session, addSession } = projectWithSession(db.getDb());
-  const logger = recordingLogger();
-  const pushes: [channel: string, value: unknown][] = [];
-  const pushToPage = (channel: string, ...values: unknown[]) => void pushes.push([channel, values[0]]);
-  const panelManager = new PanelManager({ db, bus: new PanelEventBus(logger), pushToPage, logger });
   const tracker = new ScriptExecutionTracker();
   const logs = new LogsManager({ panelManager, tracker, pushToPage, logger });
   onTestFinished(() => logs.cleanup());
@@ -132,11 +121,3 @@ test('closing and stopping concern only the script they name', () => {
   tracker.stop('project', 1);
   expect(tracker.getRunningScript()).toBeNull();
 });
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}
