@@ -1,4 +1,5 @@
 /** How the system drives an agent tool, and what each way of driving it can do. */
+import { failWhileDeveloping } from '../utils/failWhileDeveloping';
 import {
   AGENT_PROVIDER_REGISTRY,
   AGENT_PROVIDERS,
@@ -98,17 +99,20 @@ export function providerForRuntimeValue(value: string | null | undefined, contex
  * user it is one stale record, which must not take the application down.
  */
 export function resolveRuntimeProvider(runtime: string, context: string): AgentProvider {
-  const owner = AGENT_PROVIDERS.find((provider) =>
-    runtime.startsWith(AGENT_PROVIDER_REGISTRY[provider].runtimePrefix),
-  );
+  const owner = findRuntimeProvider(runtime);
   if (owner) return owner;
   const prefixes = AGENT_PROVIDERS.map((provider) => AGENT_PROVIDER_REGISTRY[provider].runtimePrefix);
-  const failure =
+  failWhileDeveloping(
     `${context}: agent runtime "${runtime}" matches no registered provider prefix (${prefixes.join(', ')}). ` +
-    'Register the provider in AGENT_PROVIDER_REGISTRY.';
-  if (isDevelopment()) throw new Error(failure);
-  console.error(failure);
+      'Register the provider in AGENT_PROVIDER_REGISTRY.',
+  );
   return DEFAULT_AGENT_PROVIDER;
+}
+
+export function findRuntimeProvider(runtime: string): AgentProvider | undefined {
+  return AGENT_PROVIDERS.find((provider) =>
+    runtime.startsWith(AGENT_PROVIDER_REGISTRY[provider].runtimePrefix),
+  );
 }
 
 export function assertProviderRuntimeConsistent(
@@ -146,9 +150,4 @@ export function runtimesWithCapability(flag: keyof RuntimeCapabilities): AgentRu
 export function runtimeCapabilitiesForValue(value: string): RuntimeCapabilities {
   if (isAgentRuntime(value)) return RUNTIME_CAPABILITIES[value];
   return { selectableInPickers: false, supportsEffort: false, supportsFastMode: false };
-}
-
-/** True only where a development server or the test runner says so: whatever is built counts as shipped. */
-function isDevelopment(): boolean {
-  return import.meta.env?.DEV === true;
 }

@@ -1,10 +1,9 @@
 /** Which runtime serves an agent chat. Every place that must know asks here, so that all of them agree. */
 import {
-  AGENT_PROVIDER_REGISTRY,
-  AGENT_PROVIDERS,
   type AgentProvider,
   type AgentRuntime,
   DEFAULT_AGENT_PROVIDER,
+  findRuntimeProvider,
 } from '../../../shared/agents';
 import { type CliSubstrate, DEFAULT_SUBSTRATE, isCliSubstrate } from '../../../shared/types/executionModel';
 
@@ -38,16 +37,10 @@ export function resolvePanelLane(session?: LaneSession | null, panel?: LanePanel
   const runtime = session?.agent_runtime;
   const unstamped = TERMINAL_BY_THEMSELVES.includes(runtime) ? 'interactive' : DEFAULT_SUBSTRATE;
   const substrate = [panel?.substrate, session?.substrate].find(isCliSubstrate) ?? unstamped;
-  return LANES_OF[providerOf(runtime)][substrate];
+  const provider = findRuntimeProvider(runtime ?? '') ?? DEFAULT_AGENT_PROVIDER;
+  return LANES_OF[provider][substrate];
 }
 
 export function isPtyLane(lane: AgentLane): boolean {
   return Object.values(LANES_OF).some(({ interactive }) => interactive === lane);
-}
-
-function providerOf(runtime: string | null | undefined): AgentProvider {
-  const owner = AGENT_PROVIDERS.find((provider) =>
-    runtime?.startsWith(AGENT_PROVIDER_REGISTRY[provider].runtimePrefix),
-  );
-  return owner ?? DEFAULT_AGENT_PROVIDER;
 }
