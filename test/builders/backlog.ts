@@ -8,6 +8,7 @@ import {
 } from '../../main/src/orchestrator/taskChangeRouter';
 import type { BacklogEntityType, BacklogTaskItem } from '../../shared/types/backlog';
 import { migratedDatabase } from './migratedDatabase';
+import { recordingLogger } from './recordingLogger';
 
 export interface Backlog {
   db: Database.Database;
@@ -24,7 +25,7 @@ export interface Backlog {
 export function backlog(neighbours?: BacklogNeighbours): Backlog {
   const db = migratedDatabase();
   const projectId = createProject(db, 'Shop', '/shop').id;
-  const router = TaskChangeRouter.initialize(db, neighbours);
+  const router = TaskChangeRouter.initialize(db, { logger: recordingLogger(), ...neighbours });
   return {
     db,
     projectId,

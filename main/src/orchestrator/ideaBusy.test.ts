@@ -1,0 +1,39 @@
+import { beforeEach, expect, test } from 'vitest';
+import { type Backlog, backlog, insertRow, insertRun } from '../../../test/builders';
+import { assertIdeaNotBusy, findIdeaBusyReason, IdeaBusyError } from './ideaBusy';
+
+let board: Backlog;
+let idea: string;
+beforeEach(async () => {
+  board = backlog();
+  idea = await board.add('idea');
+});
+
+test.each([
+  ['a run for it alone', { seeds: ['the idea'] }, true],
+  ['a run for several ideas', { seeds: ['the idea', 'ide_other'] }, false],
+  ['a run that has ended', { seeds: ['the idea'], status: 'completed' as const }, false],
+  ['a run whose list is broken', { seeds: null }, true],
+])('an idea and %s', (_, { seeds, ...columns }, isBusy) => {
+  const ids = seeds?.map((id) => (id === 'the idea' ? idea : id));
+  const run = { seed_idea_id: idea, seed_idea_ids: ids ? JSON.stringify(ids) : 'no list', ...columns };
+  const runId = insertRun(board.db, run);
+  expect(findIdeaBusyReason(board.db, idea)).toEqual(
+    isBusy ? { arm: 'seeded-run', holderId: runId, message: expect.stringContaining('"sprint"') } : null,
+  );
+  expect(findIdeaBusyReason(board.db, idea, runId)).toBeNull();
+});
+
+test('a session holds its idea for as long as it works', () => {
+  const session = { name: 'Sketch', initial_prompt: '', worktree_name: 'w', worktree_path: '/w' };
+  insertRow(board.db, 'sessions', { id: 'home', home_idea_id: idea, status: 'running', ...session });
+  const busy = { code: 'idea_busy', ideaId: idea, arm: 'home-session', holderId: 'home' };
+  expect(() => assertIdeaNotBusy(board.db, idea)).toThrow(IdeaBusyError);
+  expect(() => assertIdeaNotBusy(board.db, idea)).toThrow(expect.objectContaining(busy));
+  for (const change of [`archived = 1`, `archived = 0, status = 'stopped'`]) {
+    board.db.exec(`UPDATE sessions SET ${change}`);
+    assertIdeaNotBusy(board.db, idea);
+  }
+  insertRow(board.db, 'sessions', { id: 'other', origin_idea_id: idea, status: 'running', ...session });
+  expect(findIdeaBusyReason(board.db, idea)?.arm).toBe('origin-session');
+});
