@@ -8,7 +8,7 @@ import {
 } from '../../test/builders';
 import { setDatabaseService } from './database';
 import { createAppServices } from './ipc/services';
-import { logsManager } from './services/panels/logPanel/logsManager';
+import { logsManager } from './services/panels/logPanel';
 import { terminalPanelManager } from './services/terminals';
 import { restoreSessions } from './sessionComposition';
 

@@ -7,7 +7,7 @@ import { DiskUsageService } from './services/diskUsageService';
 import { ExecutionTracker } from './services/executionTracker';
 import { GitDiffManager } from './services/gitDiffManager';
 import { type PanelManager, panelManager } from './services/panelManager';
-import { logsManager } from './services/panels/logPanel/logsManager';
+import { logsManager } from './services/panels/logPanel';
 import { type PanelStoppers, SessionManager } from './services/sessionManager';
 import { TaskQueue } from './services/taskQueue';
 import { createShellOps, findRunWorktree, RunShellManager, terminalPanelManager } from './services/terminals';

@@ -1,16 +1,12 @@
 import { isPermissionMode, type PermissionMode } from '../../../shared/types/permissionMode';
 import type { DatabaseLike } from '../../../shared/types/seams';
-import type { Session } from '../../../shared/types/session';
 import { statement } from '../database/statement';
 
 export interface SessionPermissionModeDeps {
   databaseService: {
-    updateSession(id: string, changes: { agent_permission_mode: string }): unknown;
+    updateSession(id: string, changes: { agent_permission_mode: PermissionMode }): unknown;
   };
-  sessionManager: {
-    getSession(id: string): Session | undefined;
-    emit(name: 'session-updated', session: Session): unknown;
-  };
+  sessionManager: { refreshSessionFromDatabase(id: string): unknown };
 }
 
 export type PermissionModeChange = { ok: true } | { ok: false; reason: 'not_found' };
@@ -27,8 +23,7 @@ export function updateSessionAgentPermissionMode(
   if (!databaseService.updateSession(sessionId, { agent_permission_mode: mode })) {
     return { ok: false, reason: 'not_found' };
   }
-  const session = sessionManager.getSession(sessionId);
-  if (session) sessionManager.emit('session-updated', session);
+  sessionManager.refreshSessionFromDatabase(sessionId); // which tells the page
   return { ok: true };
 }
 

@@ -1,12 +1,11 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { LogsPanelState, PanelEvent, ToolPanel } from '../../../../../shared/types/panels';
+import type { PanelEvent, ToolPanel } from '../../../../../shared/types/panels';
 import type { LoggerLike } from '../../../../../shared/types/seams';
 import { addSessionLog, cleanupSessionLogs } from '../../../ipc/logs';
 import { type PushToPage, pushToPage } from '../../../pushToPage';
 import { inBackground } from '../../../utils/background';
-import { CoalescedWrite } from '../../../utils/coalescedWrite';
 import { withLock } from '../../../utils/mutex';
 import { killTreeImmediate } from '../../../utils/processTree';
 import { ShellDetector } from '../../../utils/shellDetector';
@@ -14,16 +13,15 @@ import { getShellPath } from '../../../utils/shellPath';
 import { stampSpawnMarker } from '../../../utils/spawnMarker';
 import { type PanelManager, panelManager } from '../../panelManager';
 import type { OwnedShell } from '../../terminals';
+import { LogsPanel } from './logsPanel';
 import {
   type RunningScript,
   type ScriptExecutionTracker,
   scriptExecutionTracker,
 } from './scriptExecutionTracker';
 
-const MAX_PIECES = 1_000;
 /** Characters. Together with the number of pieces it bounds what one write of a panel costs. */
 const PIECES = /[\s\S]{1,1000}/gu;
-const WRITE_PAUSE_MS = 250;
 /** How long the last output may come after the end of the script. What it left running may keep the pipe open. */
 const LAST_WORDS_MS = 500;
 
@@ -47,16 +45,10 @@ interface ActiveScript extends ScriptStart {
   child: ChildProcessByStdio<null, Readable, Readable>;
 }
 
-interface LogsPanel {
-  state: LogsPanelState;
-  write: CoalescedWrite;
-}
-
 /** Runs the scripts of projects, and shows what they print in the logs panel of a session. */
 export class LogsManager {
   /** By panel. A script that is no longer in here prints for nobody. */
   private readonly activeProcesses = new Map<string, ActiveScript>();
-  /** The newest states. The stored ones follow, since a busy script prints faster than we write. */
   private readonly panels = new Map<string, LogsPanel>();
 
   constructor(private readonly deps: LogsManagerDeps) {}
@@ -74,8 +66,7 @@ export class LogsManager {
       this.activeProcesses.set(panel.id, script);
       if (owner) this.deps.tracker.start({ ...owner, sessionId });
       this.follow(panel.id, script);
-      await this.writeState(panel.id, {
-        ...emptyState(),
+      await this.panelOf(panel.id)?.begin({
         isRunning: true,
         processId: script.child.pid,
         command: start.command,
@@ -100,10 +91,9 @@ export class LogsManager {
     const panel = this.deps.panelManager.getPanel(panelId);
     if (!panel) return;
     cleanupSessionLogs(panel.sessionId);
-    await this.writeState(panelId, emptyState());
+    await this.panelOf(panelId)?.begin();
   }
 
-  /** Resolves once the panel's stored state has caught up. */
   async handleOutput(
     panelId: string,
     sessionId: string,
@@ -112,27 +102,16 @@ export class LogsManager {
   ): Promise<void> {
     addSessionLog(sessionId, type === 'stderr' ? 'error' : 'info', content, 'Script');
     this.tell(panelId, sessionId, 'process:output', { content, type });
-    const panel = this.panelOf(panelId);
-    if (!panel) return;
-    const { state, write } = panel;
-    const text = content.toLowerCase();
-    state.outputBuffer.push(content);
-    if (state.outputBuffer.length > MAX_PIECES) state.outputBuffer.shift();
-    if (type === 'stderr' || text.includes('error')) state.errorCount += 1;
-    if (text.includes('warning')) state.warningCount += 1;
-    state.lastActivityTime = new Date().toISOString();
-    await write.request();
+    await this.panelOf(panelId)?.addOutput(content, type);
   }
 
   async handleProcessExit(panelId: string, sessionId: string, code: number | null): Promise<void> {
     this.activeProcesses.delete(panelId);
-    const state = this.panelOf(panelId)?.state;
-    const ended = { isRunning: false, endTime: new Date().toISOString(), exitCode: code ?? undefined };
-    const written = state && this.writeState(panelId, { ...state, ...ended });
+    const stored = this.panelOf(panelId)?.end(code);
     this.tell(panelId, sessionId, 'process:ended', { exitCode: code });
     if (code === 0) addSessionLog(sessionId, 'info', 'Process completed successfully', 'Script');
     else addSessionLog(sessionId, 'error', `Process exited with code ${code}`, 'Script');
-    await written;
+    await stored;
   }
 
   /** Ends the script with everything that it started. */
@@ -207,32 +186,11 @@ export class LogsManager {
   private panelOf(panelId: string): LogsPanel | undefined {
     const { panelManager } = this.deps;
     const stored = panelManager.getPanel(panelId);
-    if (!stored) {
-      this.panels.delete(panelId);
-      return undefined;
+    if (!stored) this.panels.delete(panelId);
+    else if (!this.panels.has(panelId)) {
+      this.panels.set(panelId, new LogsPanel(panelManager, panelId, stored.state.customState));
     }
-    let panel = this.panels.get(panelId);
-    if (!panel) {
-      const state: LogsPanelState = { ...emptyState(), ...stored.state.customState };
-      const write = new CoalescedWrite(
-        () =>
-          panelManager.updateCustomState(panelId, () => {
-            const newest = panel!.state;
-            return { ...newest, outputBuffer: [...newest.outputBuffer] };
-          }),
-        WRITE_PAUSE_MS,
-      );
-      panel = { state, write };
-      this.panels.set(panelId, panel);
-    }
-    return panel;
-  }
-
-  private async writeState(panelId: string, state: LogsPanelState): Promise<void> {
-    const panel = this.panelOf(panelId);
-    if (!panel) return;
-    panel.state = state;
-    await panel.write.request();
+    return this.panels.get(panelId);
   }
 
   private inBackground(what: string, work: () => unknown): void {
@@ -249,10 +207,6 @@ function spawnScript({ command, cwd }: ScriptStart): ActiveScript['child'] {
     detached: process.platform !== 'win32', // a group of its own, so that it can be ended as a whole
     windowsHide: true,
   });
-}
-
-function emptyState(): LogsPanelState {
-  return { isRunning: false, outputBuffer: [], errorCount: 0, warningCount: 0 };
 }
 
 export const logsManager = new LogsManager({
