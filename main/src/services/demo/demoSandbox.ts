@@ -1,0 +1,31 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { runGit } from '../../utils/commandRunner';
+import { getHalvoranSubdirectory } from '../../utils/halvoranDirectory';
+import { demoCommit } from './demoCommit';
+import { SEED_FILES } from './seedFiles';
+
+export interface DemoEnvironment {
+  /** Does not exist before the database is opened. */
+  databasePath: string;
+  /** The repository of the sample project. */
+  projectPath: string;
+}
+
+/**
+ * Makes the sandbox anew. It deletes the one before, so it may run only in the process that holds the data
+ * directory, and nothing outside this folder belongs to it.
+ */
+export function resetDemoEnvironment(): DemoEnvironment {
+  const folder = getHalvoranSubdirectory('demo');
+  const projectPath = join(folder, 'acme-habits');
+  rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+  for (const [file, text] of Object.entries(SEED_FILES)) {
+    const path = join(projectPath, file);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, text);
+  }
+  runGit(projectPath, ['init', '--quiet', '--initial-branch=main']);
+  demoCommit(projectPath, 'Track habits');
+  return { databasePath: join(folder, 'demo.db'), projectPath };
+}
