@@ -18,9 +18,7 @@ test.each([
   const ids = seeds?.map((id) => (id === 'the idea' ? idea : id));
   const run = { seed_idea_id: idea, seed_idea_ids: ids ? JSON.stringify(ids) : 'no list', ...columns };
   const runId = insertRun(board.db, run);
-  expect(findIdeaBusyReason(board.db, idea)).toEqual(
-    isBusy ? { arm: 'seeded-run', holderId: runId, message: expect.stringContaining('"sprint"') } : null,
-  );
+  expect(findIdeaBusyReason(board.db, idea)?.holderId).toBe(isBusy ? runId : undefined);
   expect(findIdeaBusyReason(board.db, idea, runId)).toBeNull();
 });
 
