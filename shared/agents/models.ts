@@ -28,6 +28,11 @@ export function isAgentModelAlias(value: unknown): value is AgentModelAlias {
   return AGENT_MODEL_ALIASES.some((alias) => alias === value);
 }
 
+/** What the catalogue says about the model of an agent. */
+export function agentModelLabel(model: AgentModelAlias | null): string {
+  return model ? AGENT_MODEL_LABELS[model] : 'Inherit';
+}
+
 /** A selection as records hold it; absent means no pin. */
 type Selection = string | null | undefined;
 

@@ -1,0 +1,7 @@
+import type { AgentOverrideRouter } from '../../agentOverrideRouter';
+
+declare module '../context' {
+  interface RpcContext {
+    agentOverrideRouter?: AgentOverrideRouter;
+  }
+}

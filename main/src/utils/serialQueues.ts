@@ -1,0 +1,15 @@
+import PQueue from 'p-queue';
+
+/** One queue for each key. Its tasks run one after the other; those of different keys do not wait for each other. */
+export class SerialQueues<Key> {
+  private readonly queues = new Map<Key, PQueue>();
+
+  of(key: Key): PQueue {
+    let queue = this.queues.get(key);
+    if (!queue) {
+      queue = new PQueue({ concurrency: 1 });
+      this.queues.set(key, queue);
+    }
+    return queue;
+  }
+}
