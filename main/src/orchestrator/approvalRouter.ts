@@ -3,6 +3,7 @@ import { EventEmitter } from 'node:events';
 import type PQueue from 'p-queue';
 import { APPROVAL_SOURCE } from '../../../shared/types/reviews';
 import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
+import { errorMessage } from '../utils/errorMessage';
 import { recoverApprovals } from './inbox/approvalRecovery';
 import {
   decideApproval,
@@ -268,9 +269,8 @@ export class ApprovalRouter extends EventEmitter {
       announce?.();
       return announce !== undefined;
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
       this.logger.warn(
-        `[ApprovalRouter] settleStalePendingApproval: DB update failed for ${approvalId}: ${reason}`,
+        `[ApprovalRouter] settleStalePendingApproval: DB update failed for ${approvalId}: ${errorMessage(error)}`,
       );
       return false;
     }
@@ -330,8 +330,7 @@ export class ApprovalRouter extends EventEmitter {
     try {
       return work();
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
-      this.logger.warn(`[ApprovalRouter] ${operation} failed for ${id}: ${reason}`);
+      this.logger.warn(`[ApprovalRouter] ${operation} failed for ${id}: ${errorMessage(error)}`);
       return undefined;
     }
   }

@@ -59,6 +59,7 @@ describe('a command line is allowed when rules cover every command in it', () =>
     'echo "`rm x`"',
     'echo \\" ; rm x ; echo \\"',
     "echo \\' ; rm x ; echo \\'",
+    'echo \\>& rm x',
     'cat <(rm x)',
     'echo a > >(rm x)',
     "echo $'\\'' ; rm x ; echo $'\\''",
@@ -82,6 +83,7 @@ describe('a rule that asks or denies outranks one that allows', () => {
     'echo $(git push)',
     'echo "now `git push`"',
     '(git push)',
+    'git push>log',
     'echo \\" ; git push ; echo \\"',
   ])('%j', (command) => {
     for (const list of ['ask', 'deny'] as const)

@@ -17,10 +17,11 @@ export function bashCommandAllowed(command: string, specifiers: readonly string[
 
 /** A rule names at least one command in it, however it is spelled and wherever it stands. */
 export function bashCommandSuppressed(command: string, specifiers: readonly string[]): boolean {
-  const oneLine = command.replace(/\\\r?\n/g, '');
+  // A backslash joins two lines, except in a comment.
+  const readings = [command, command.replace(/\\\r?\n/g, '')];
   // What stands between backticks or brackets may run on its own, also within quotes.
-  const parts = [oneLine, ...oneLine.split(/[`()]/)].flatMap(splitCommands);
-  if (mayHideCommands(command)) parts.push(...oneLine.split(/[;&|\n]/));
+  const parts = readings.flatMap((line) => [line, ...line.split(/[`()<>]/)]).flatMap(splitCommands);
+  if (mayHideCommands(command)) parts.push(...readings.flatMap((line) => line.split(/[;&|\n]/)));
   return parts
     .map(plainWords)
     .some((part) => specifiers.some((specifier) => matchBashSpecifier(plainWords(specifier), part)));
@@ -55,7 +56,7 @@ const UNQUOTED_BACKGROUND = /(?<background>(?<![<>])&(?!>))|"[^"]*"?|'[^']*'?|[^
  */
 function mayHideCommands(command: string): boolean {
   const readable = command.replace(/"[^"]*"?|'[^']*'?/g, (text) => (text.startsWith("'") ? "''" : text));
-  if (/\\['"]|\$'|[<>]\(|<<|@P\}/.test(readable)) return true;
+  if (/\\['"<>]|\$'|[<>]\(|<<|@P\}/.test(readable)) return true;
   const unquoted = readable.replace(/"[^"]*"?/g, '""');
   return command.trim().includes('\n') && /(?:^|[\s;&|()])#/.test(unquoted);
 }
