@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { recordingLogger } from '../../test/builders';
+import { runBootRecovery } from './bootRecovery';
 import { type BootHooks, type BootSlot, runBootSlots } from './bootSteps';
 import { createAppServices } from './ipc/services';
 import { runQuitDrain } from './quitDrain';
@@ -48,9 +49,32 @@ test('a service that is read too early says so', () => {
 
 test('quitting waits for every part that ends, and for none that hangs', async () => {
   const logger = recordingLogger();
-  const last = vi.fn();
-  const hangs = () => new Promise(() => {});
-  await runQuitDrain([hangs, broken, last], logger, 20);
-  expect(last).toHaveBeenCalledOnce();
-  expect(logger.lines).toEqual(['warn: [Main] A part of the program did not end well']);
+  const order: string[] = [];
+  const parts = [
+    { pause: broken, settle: () => new Promise(() => {}), stop: () => order.push('agents end') },
+    { pause: () => order.push('nobody listens'), settle: () => order.push('a run is stored') },
+  ];
+  await runQuitDrain(parts, logger, { pause: 20, settle: 20, stop: 20 });
+  expect(order).toEqual(['nobody listens', 'a run is stored', 'agents end']);
+  expect(logger.lines).toEqual(['warn: [Main] A part of the program did not pause well']);
+});
+
+test('a start settles what the last run left behind, pass by pass', async () => {
+  const logger = recordingLogger();
+  const order: string[] = [];
+  const pass = (name: string) => async () => {
+    await null;
+    order.push(name);
+  };
+  await runBootRecovery(
+    [{ designHandoffs: pass('hand-offs') }, { approvals: broken, runs: pass('runs') }, { usage: broken }],
+    logger,
+  );
+  expect(order).toEqual(['runs', 'hand-offs']);
+  await vi.waitFor(() =>
+    expect(logger.lines).toEqual([
+      'error: [Main] Boot recovery failed at "approvals"',
+      'warn: [Main] boot recovery (usage) failed',
+    ]),
+  );
 });

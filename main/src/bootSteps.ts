@@ -1,18 +1,23 @@
 import { startBackups } from './backupComposition';
+import { type RecoveryPasses, runBootRecovery } from './bootRecovery';
 import { openDatabase } from './databaseComposition';
+import { followWorktrees } from './gitComposition';
 import type { AppServices } from './ipc/services';
+import { composePermissionTrust, honourProjectTrust } from './permissionTrustComposition';
 import { createPlatformServices } from './platformComposition';
+import type { QuitHooks } from './quitDrain';
+import { restoreSessions } from './sessionComposition';
 import { createSettingsAndLogger } from './settingsComposition';
 import { connectTelemetryAndSettings } from './telemetryComposition';
 import { openMainWindow } from './windowComposition';
+import { createWorkflows } from './workflowComposition';
 
-export interface BootHooks {
-  /** Repairs what the last run left behind; runs once every service stands. */
-  recover?: () => unknown;
+/** What a step wants to have done later on; see bootRecovery.ts and quitDrain.ts for the order. */
+export interface BootHooks extends QuitHooks {
+  /** Settles what the last run left behind, once every service stands. */
+  recover?: RecoveryPasses;
   /** Work that can wait until the window shows its page. */
   afterFirstPaint?: () => unknown;
-  /** Ends what the step started; part of the quit drain. */
-  stop?: () => unknown;
 }
 
 /** Creates services and puts them into the record. `hooks` holds what the steps so far have answered. */
@@ -40,21 +45,26 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('settings and logger', createSettingsAndLogger),
   essential('database', openDatabase, startBackups),
   essential('telemetry and provider access', connectTelemetryAndSettings, createPlatformServices),
-  essential('panels and sessions'),
+  essential('panels and sessions', restoreSessions, followWorktrees),
   essential('run queues'),
-  essential('chokepoints'),
+  essential('chokepoints', honourProjectTrust),
   essential('orchestrator socket'),
   essential('agent managers'),
-  essential('workflow registry'),
+  essential('workflow registry', createWorkflows, composePermissionTrust),
   feature('verification'),
   feature('runs'),
   feature('features'),
   feature('RPC setters'),
   essential('request handlers'),
   essential('event forwarding'),
-  essential('boot recovery'),
+  essential('boot recovery', recoverLastRun),
   essential('window', openMainWindow),
 ];
+
+function recoverLastRun({ logger }: AppServices, hooks: readonly BootHooks[]): Promise<void> {
+  const passes = hooks.flatMap(({ recover }) => recover ?? []);
+  return runBootRecovery(passes, logger);
+}
 
 /**
  * Runs the steps one after the other and collects their hooks in `hooks`, which later steps and the quit read.

@@ -2,6 +2,12 @@ import { DatabaseService, setDatabaseService } from './database';
 import type { AppServices } from './ipc/services';
 import { getHalvoranSubdirectory } from './utils/halvoranDirectory';
 
+declare module './ipc/services' {
+  interface AppServices {
+    databaseService: DatabaseService;
+  }
+}
+
 /** The user decides about a database that a newer release has written, before anything in it is touched. */
 export async function openDatabase(services: AppServices): Promise<void> {
   const { logger, shell } = services;

@@ -5,19 +5,18 @@
  * file beside this one that fills its slot there.
  */
 import './cleanEnvironment';
+import { inspect } from 'node:util';
 import { BOOT_SLOTS, type BootHooks, runBootSlots } from './bootSteps';
 import { createAppServices } from './ipc/services';
-import { makeLoggerLike } from './orchestrator/loggerLike';
-import { runQuitDrain } from './quitDrain';
+import { guardQuit } from './quit';
 import { readTelemetryConfigSync } from './services/configManager';
 import { initTelemetry } from './services/telemetry';
 import { createShell, isPackaged, resourcesPath, runAsScriptEnvironment } from './shell';
-import { flushDevDebugLogs } from './utils/devDebugLog';
+import { installBrotliFetchGuard } from './utils/brotliGuard';
 import { getHalvoranDirectory } from './utils/halvoranDirectory';
 import { setHostApplication } from './utils/hostApplication';
 import { writeInstanceRecord } from './utils/instanceRecord';
 import { formatProcessWarning } from './utils/processWarnings';
-import { armRelaunchIfRequested } from './utils/relaunchIntent';
 import { mainWindow } from './windowManager';
 
 export { mainWindow };
@@ -32,11 +31,11 @@ setHostApplication({
   runAsScriptEnv: runAsScriptEnvironment(),
 });
 
+await installBrotliFetchGuard(); // ahead of the first request
 initTelemetry(readTelemetryConfigSync());
 
 const hasScreen =
   process.platform !== 'linux' || Boolean(process.env.DISPLAY) || Boolean(process.env.WAYLAND_DISPLAY);
-let quitting: Promise<void> | undefined;
 const services = createAppServices();
 const hooks: BootHooks[] = [];
 const shell = createShell({
@@ -48,6 +47,9 @@ services.shell = shell;
 services.getMainWindow = () => mainWindow;
 services.rpcContext = {};
 
+// Agents are at work in this process, and what nobody has caught concerns one of them at most.
+process.on('uncaughtException', (error) => reportFatalError('[Main] Nobody caught this error:', error));
+
 if (shell.app.acquireInstanceLock()) await start();
 else {
   console.log('Halvoran runs on this data directory already. Its window comes to the front.');
@@ -57,43 +59,20 @@ else {
 async function start(): Promise<void> {
   if (!hasScreen) console.log('No screen found: Halvoran runs without a visible window. Ctrl-C quits it.');
   hooks.push({ stop: writeInstanceRecord() });
-  quitOnSignals();
-  shell.app.on('beforeQuit', (event) => {
-    event.preventDefault(); // the only thing that holds a quit; nothing waits for this listener
-    quitting ??= quit();
-  });
-  shell.app.on('allWindowsClosed', () => {
-    if (process.platform !== 'darwin') shell.app.quit();
-  });
-
+  guardQuit(services, hooks);
   try {
     // The browser starts while the services are built. Should it fail, opening the window says so.
     shell.app.whenReady().catch(() => {});
     await runBootSlots(BOOT_SLOTS, services, hooks, isPackaged() && process.env.NODE_ENV !== 'test');
   } catch (error) {
-    console.error('[Main] Halvoran could not start.', error);
+    reportFatalError('[Main] Halvoran could not start.', error);
     shell.app.exit(1);
   }
 }
 
-async function quit(): Promise<void> {
-  const logFile = 'logFile' in services ? services.logFile : null; // the start may not have come that far
-  const logger = makeLoggerLike(logFile);
-  const parts = hooks.flatMap(({ stop }) => stop ?? []);
-  await runQuitDrain(parts, logger);
-  await runQuitDrain([() => logFile?.flush(), flushDevDebugLogs], logger);
-  armRelaunchIfRequested(() => shell.app.relaunch());
-  shell.app.exit();
-}
-
-/** The first signal quits in order; whoever asks again does not want to wait. */
-function quitOnSignals(): void {
-  let isAskedAgain = false;
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.on(signal, () => {
-      if (isAskedAgain) process.exit(1);
-      isAskedAgain = true;
-      shell.app.quit();
-    });
-  }
+/** On disk at once, since the process may not live long enough for more. */
+function reportFatalError(message: string, thrown: unknown): void {
+  const line = `${message} ${inspect(thrown)}`;
+  if ('logFile' in services) services.logFile.fatal(line);
+  else console.error(line);
 }

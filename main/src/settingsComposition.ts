@@ -1,8 +1,18 @@
+import type { LoggerLike } from '../../shared/types/seams';
 import { createConfigOps } from './ipc/config';
 import type { AppServices } from './ipc/services';
 import { makeLoggerLike } from './orchestrator/loggerLike';
 import { ConfigManager } from './services/configManager';
 import { Logger } from './utils/logger';
+
+declare module './ipc/services' {
+  interface AppServices {
+    configManager: ConfigManager;
+    /** The log file itself. Everything but the entry takes `logger`. */
+    logFile: Logger;
+    logger: LoggerLike;
+  }
+}
 
 /** The log file asks the settings how much to keep, and the settings report to the log. */
 export async function createSettingsAndLogger(services: AppServices): Promise<void> {

@@ -10,10 +10,14 @@ import {
   trackUsage,
 } from './services/telemetry';
 import { installTimerCensus } from './services/timerCensus';
-import { setAdditionalPathsSource } from './utils/shellPath';
+import { loadShellPath, setAdditionalPathsSource } from './utils/shellPath';
 
 /** Connects what asks the settings, or reports, through a seam of its own. */
-export function connectTelemetryAndSettings({ configManager, logger, shell }: AppServices): BootHooks {
+export async function connectTelemetryAndSettings({
+  configManager,
+  logger,
+  shell,
+}: AppServices): Promise<BootHooks> {
   installTimerCensus();
   const stopTracer = startPerfTracer(logger);
   setTelemetrySink(trackUsage);
@@ -21,5 +25,6 @@ export function connectTelemetryAndSettings({ configManager, logger, shell }: Ap
   shell.app.on('childProcessGone', captureLostProcess);
   setAgentProviderAccessResolver((provider) => configManager.isAgentProviderEnabled(provider));
   setAdditionalPathsSource(() => configManager.getAdditionalPaths());
+  await loadShellPath(); // whoever needs it later would block everything while the login shell starts
   return { afterFirstPaint: drainQueuedBugReports, stop: () => stopTracer?.() };
 }

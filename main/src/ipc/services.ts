@@ -1,13 +1,10 @@
-import type { LoggerLike } from '../../../shared/types/seams';
-import type { DatabaseService } from '../database';
 import type { RpcContext } from '../orchestrator/rpc/context';
-import type { ConfigManager } from '../services/configManager';
 import type { Shell, ShellWindow } from '../shell';
-import type { Logger } from '../utils/logger';
 
 /**
- * Every long-lived service of the main process. A boot slot creates its members, and only later slots may
- * read them directly; what is created later still is read when it is needed.
+ * Every long-lived service of the main process. These members stand before the first boot slot; each composition
+ * file beside the entry declares the ones that it creates. Only later slots may read them directly, and what is
+ * created later still is read when it is needed.
  */
 export interface AppServices {
   shell: Shell;
@@ -15,11 +12,6 @@ export interface AppServices {
   getMainWindow: () => ShellWindow | null;
   /** What the RPC procedures may use. Each step adds what its feature answers with. */
   rpcContext: Partial<RpcContext>;
-  configManager: ConfigManager;
-  /** The log file itself. Everything but the entry takes `logger`. */
-  logFile: Logger;
-  logger: LoggerLike;
-  databaseService: DatabaseService;
 }
 
 /** The record that the boot slots fill. Reading a service before its slot has run is a wiring fault. */

@@ -1,0 +1,62 @@
+import type { BootHooks } from './bootSteps';
+import type { AppServices } from './ipc/services';
+import { makeLoggerLike } from './orchestrator/loggerLike';
+import { runQuitDrain } from './quitDrain';
+import { flushDevDebugLogs } from './utils/devDebugLog';
+import { armRelaunchIfRequested, cancelRelaunchOnQuit } from './utils/relaunchIntent';
+
+/** Lets the program end through one drain, whoever asks for it and however often. */
+export function guardQuit(services: AppServices, hooks: readonly BootHooks[]): void {
+  const { app } = services.shell;
+  let drain: Promise<void> | undefined;
+  let question: Promise<void> | undefined;
+  const quit = () => {
+    drain ??= drainAndExit(services, hooks);
+  };
+
+  app.on('beforeQuit', (event) => {
+    event.preventDefault(); // the only thing that holds a quit; nothing waits for this listener
+    question ??= isFreeToQuit(services).then((isFree) => {
+      question = undefined;
+      if (isFree) quit();
+      else cancelRelaunchOnQuit();
+    });
+  });
+  app.on('allWindowsClosed', () => {
+    if (process.platform !== 'darwin') app.quit();
+  });
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, () => {
+      if (drain) process.exit(1); // whoever asks again does not want to wait
+      quit();
+    });
+  }
+}
+
+async function drainAndExit(services: AppServices, hooks: readonly BootHooks[]): Promise<void> {
+  const logFile = 'logFile' in services ? services.logFile : null; // the start may not have come that far
+  const logger = makeLoggerLike(logFile);
+  await runQuitDrain(hooks, logger);
+  await runQuitDrain([{ stop: () => logFile?.flush() }, { stop: flushDevDebugLogs }], logger);
+  armRelaunchIfRequested(() => services.shell.app.relaunch());
+  services.shell.app.exit();
+}
+
+/** Asks the user when the clean-up after archived sessions would be cut off. */
+async function isFreeToQuit(services: AppServices): Promise<boolean> {
+  const window = services.getMainWindow();
+  const tasks = 'archiveProgressManager' in services ? services.archiveProgressManager.getActiveTasks() : [];
+  if (!window || !tasks.some(({ status }) => status === 'running')) return true;
+  const [wait, quit] = [0, 1];
+  const answer = services.shell.desktop.showMessageBox(window, {
+    message: 'Archived sessions are still being cleaned up.',
+    detail: 'If you quit now, their worktrees stay on your disk.',
+    buttons: ['Wait', 'Quit anyway'],
+    defaultId: wait,
+    cancelId: wait,
+  });
+  return answer.then(
+    (button) => button === quit,
+    () => true, // the window is gone
+  );
+}
