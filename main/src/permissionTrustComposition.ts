@@ -1,6 +1,8 @@
 import type { AppServices } from './ipc/services';
+import { setProjectPermissionTrustResolver } from './orchestrator/permissionRules';
 import { selectRun } from './orchestrator/workflowStore';
 import { PermissionTrustPrompter, withRunStartedTrustPrompt } from './services/permissionTrustPrompter';
+import { isInTrustedProject } from './services/projectTrust';
 
 export interface PermissionTrust {
   prompter: PermissionTrustPrompter;
@@ -14,6 +16,11 @@ declare module './ipc/services' {
   interface AppServices {
     permissionTrust: PermissionTrust;
   }
+}
+
+/** From here on, the rules of a repository count once the user has said so. */
+export function honourProjectTrust({ databaseService }: AppServices): void {
+  setProjectPermissionTrustResolver((folder) => isInTrustedProject(databaseService, folder));
 }
 
 /** Asks on every new session and, through the wrapped publisher, on every run. */

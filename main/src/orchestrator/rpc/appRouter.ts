@@ -1,8 +1,10 @@
 import { router } from './procedures';
 import { configRouter } from './routers/config';
 import { eventsRouter } from './routers/events';
+import { gitStatusRouter } from './routers/gitStatus';
 import { healthRouter } from './routers/health';
 import { mcpsRouter } from './routers/mcps';
+import { shellsRouter } from './routers/shells';
 import { substratesRouter } from './routers/substrates';
 import { systemRouter } from './routers/system';
 
@@ -11,8 +13,10 @@ export const appRouter = router({
   halvoran: router({
     config: configRouter,
     events: eventsRouter,
+    gitStatus: gitStatusRouter,
     health: healthRouter,
     mcps: mcpsRouter,
+    shells: shellsRouter,
     substrates: substratesRouter,
     system: systemRouter,
   }),

@@ -16,6 +16,8 @@ export const approvalEvents = processWideEmitter();
 export const stuckRunEvents = processWideEmitter();
 /** One channel per project, with the whole comment and batch lists of the document that changed. */
 export const feedbackEvents = processWideEmitter();
+/** "changed" with {sessionId, status}. */
+export const gitStatusEvents = processWideEmitter();
 /** "statusChanged" with {experimentId, projectId, status}. */
 export const experimentEvents = processWideEmitter();
 

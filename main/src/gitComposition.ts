@@ -1,0 +1,69 @@
+import type { BootHooks } from './bootSteps';
+import type { AppServices } from './ipc/services';
+import type { RunDiff } from './orchestrator/rpc/contracts/gitOps';
+import { emitGuarded, gitStatusEvents } from './orchestrator/rpc/events';
+import { resolveGitRefToSha } from './services/git';
+import type { GitDiffManager } from './services/gitDiffManager';
+import { GitFileWatcher } from './services/gitFileWatcher';
+import { GitStatusManager } from './services/gitStatusManager';
+
+declare module './ipc/services' {
+  interface AppServices {
+    gitStatusManager: GitStatusManager;
+  }
+}
+
+/** Shows a live git status on every session, and what the runs have changed. */
+export function followWorktrees(services: AppServices): BootHooks {
+  const { databaseService, sessionManager, gitDiffManager, logger, rpcContext } = services;
+  const gitStatusManager = new GitStatusManager({
+    sessionManager,
+    onStatusChanged: (sessionId, status) => emitGuarded(gitStatusEvents, 'changed', { sessionId, status }),
+    logger,
+  });
+  const watcher = new GitFileWatcher({ logger });
+  watcher.on('needs-refresh', (id) => void gitStatusManager.refreshSessionGitStatus(id));
+  sessionManager.on('session-created', ({ id, worktreePath }) => watcher.startWatching(id, worktreePath));
+  sessionManager.on('session-deleted', ({ id }) => {
+    watcher.stopWatching(id);
+    gitStatusManager.clearGitStatusCache(id);
+  });
+
+  services.gitStatusManager = gitStatusManager;
+  rpcContext.loadGitStatuses = () =>
+    databaseService.getAllSessions().flatMap(({ id }) => {
+      const status = gitStatusManager.queueInitialLoad(id);
+      return status ? { sessionId: id, status } : [];
+    });
+  rpcContext.gitDiff = (worktreePath, baseRef, comparisonRef) =>
+    readRunDiff(gitDiffManager, worktreePath, comparisonRef ?? baseRef);
+
+  return {
+    afterFirstPaint() {
+      for (const { id, worktree_path } of databaseService.getAllSessions()) {
+        watcher.startWatching(id, worktree_path);
+      }
+    },
+    stop() {
+      gitStatusManager.stopPolling();
+      watcher.stopAll();
+    },
+  };
+}
+
+/** Diff and groups start at the same commit, even if a branch moves meanwhile. */
+async function readRunDiff(
+  gitDiffManager: GitDiffManager,
+  worktreePath: string,
+  ref: string | undefined,
+): Promise<RunDiff> {
+  const resolvedBase = await resolveGitRefToSha(worktreePath, ref);
+  const [{ diff, stats, changedFiles }, entries, groups] = await Promise.all([
+    resolvedBase
+      ? gitDiffManager.captureDiffAgainstRef(worktreePath, resolvedBase)
+      : gitDiffManager.captureWorkingDirectoryDiff(worktreePath),
+    gitDiffManager.getWorktreeStatus(worktreePath),
+    gitDiffManager.getDiffGroups(worktreePath, resolvedBase),
+  ]);
+  return { diff, stats, changedFiles, resolvedBase, worktree: { entries, ...groups } };
+}

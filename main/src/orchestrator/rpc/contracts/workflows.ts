@@ -1,0 +1,7 @@
+import type { WorkflowRegistry } from '../../workflowRegistry';
+
+declare module '../context' {
+  interface RpcContext {
+    workflowRegistry?: WorkflowRegistry;
+  }
+}

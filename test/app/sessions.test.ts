@@ -1,0 +1,28 @@
+import { dirname } from 'node:path';
+import Database from 'better-sqlite3';
+import { expect, test } from 'vitest';
+import { eventually, gitProject, migratedDatabaseService, projectWithSession } from '../builders';
+import { startApp } from '.';
+
+test('a session that was cut off rests after the start, and shows live how its worktree stands', async () => {
+  const { path, write } = await gitProject();
+  const records = migratedDatabaseService();
+  const { name: file } = records.getDb();
+  const { session } = projectWithSession(records.getDb(), { path, session: { worktree_path: path } });
+  records.updateSession(session.id, { status: 'running' });
+  records.close();
+
+  const app = await startApp({ dataDirectory: dirname(file) });
+  const states: string[] = [];
+  app.rpc.halvoran.gitStatus.onChanged.subscribe(undefined, {
+    onData: ({ status }) => void states.push(status.state),
+  });
+  await eventually(() => states).toEqual(['clean']);
+  write('README.md', '# Better\n');
+  await eventually(() => states).toEqual(['clean', 'modified']);
+  expect(await app.quit()).toBe(0);
+
+  const db = new Database(file, { readonly: true });
+  expect(db.prepare('SELECT status FROM sessions').pluck().get()).toBe('stopped');
+  db.close();
+});
