@@ -43,6 +43,8 @@ export class BrowserHost {
       session.send('Browser.setWindowBounds', { windowId, bounds: { left, top, ...QUESTION_SIZE } });
     await place(200, 200);
     try {
+      await this.inFirstPage(`new Promise((done) =>
+        document.readyState === 'complete' ? done() : addEventListener('load', () => done()))`);
       return await this.inFirstPage(script);
     } finally {
       await place(HIDDEN_POSITION, HIDDEN_POSITION);

@@ -17,7 +17,7 @@
 export type { AppEvents, BeforeQuitEvent, ChildProcessGone, ShellApp } from './app';
 export type { Desktop, MenuItem, MessageBoxOptions, OpenDialogAnswer, OpenDialogOptions } from './desktop';
 export type { EventSource } from './events';
-export type { MessageEvent, MessageGuard, Messaging } from './messaging';
+export type { MessageEvent, MessageGuard, MessageListener, Messaging } from './messaging';
 export type { FetchOptions, Net } from './net';
 export type { ConsoleMessage, FrameNavigation, ShellFrame, ShellPage } from './page';
 export type { ProcessMetric } from './processMetrics';
