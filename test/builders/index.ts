@@ -1,7 +1,7 @@
 /**
  * What tests start from. Everything built here goes away with its test.
  *
- * panelRegistry.ts is imported by its own path: it brings half of the main process along.
+ * panelRegistry.ts and agentSocket.ts are imported by their own paths: they bring half of the main process along.
  */
 export { useAwkwardGitSettings } from './awkwardGitSettings';
 export { type Backlog, backlog } from './backlog';

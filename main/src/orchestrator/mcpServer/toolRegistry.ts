@@ -58,3 +58,8 @@ export function findAgentTool(name: string): AgentTool | undefined {
 export function agentTools(): AgentTool[] {
   return HALVORAN_MCP_TOOL_NAMES.flatMap((name) => tools.get(name) ?? []);
 }
+
+/** The names that are promised to agents and their gates, but that nobody has registered. */
+export function missingAgentTools(): AgentToolName[] {
+  return HALVORAN_MCP_TOOL_NAMES.filter((name) => !tools.has(name));
+}

@@ -1,0 +1,63 @@
+import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
+import { errorMessage } from '../../utils/errorMessage';
+import { LIST_TOOLS_REQUEST, type RefusedRequest, type RequestFrame, type RequestOutcome } from './frames';
+import { interactiveShellHookHandler, type ShellApprovalDeps } from './shellApprovalHandler';
+import { callTool, listTools } from './toolCalls';
+
+export interface AgentRequestsDeps {
+  db: DatabaseLike;
+  logger: LoggerLike;
+  shellApproval: ShellApprovalDeps;
+  /** What agents in terminals tell of themselves. */
+  terminals: TerminalListeners;
+}
+
+export interface TerminalListeners {
+  /** The agent asks the user something in its terminal. */
+  onQuestion?: (runId: string) => unknown;
+  onTurnEnd?: (runId: string) => unknown;
+}
+
+/** Answers everything that comes in over the agents' socket. */
+export function makeAgentRequests(
+  deps: AgentRequestsDeps,
+): (request: RequestFrame, signal: AbortSignal) => Promise<RequestOutcome> {
+  return async (request, signal) => {
+    try {
+      return { ok: true, data: (await dataFor(deps, request, signal)) ?? null };
+    } catch (error) {
+      return { ok: false, error: refusalOf(error, request, deps.logger) };
+    }
+  };
+}
+
+function dataFor(
+  { db, shellApproval, terminals }: AgentRequestsDeps,
+  request: RequestFrame,
+  signal: AbortSignal,
+): unknown {
+  switch (request.type) {
+    case LIST_TOOLS_REQUEST:
+      return { tools: listTools(db, request) };
+    case 'shell-approval-request':
+      return interactiveShellHookHandler(shellApproval, request, signal);
+    case 'interactive-question':
+      return void terminals.onQuestion?.(request.runId);
+    case 'interactive-turn-end':
+      return void terminals.onTurnEnd?.(request.runId);
+    default:
+      return callTool(db, request, signal);
+  }
+}
+
+/** Errors with a code of ours are answers: the agent can act on them. Everything else is a fault. */
+function refusalOf(error: unknown, { type, runId }: RequestFrame, logger: LoggerLike): RefusedRequest {
+  const message = errorMessage(error);
+  const code = error instanceof Error && 'code' in error ? error.code : undefined;
+  if (typeof code === 'string' && /^[a-z_]+$/.test(code)) return { code, message };
+  logger.error(`[OrchSocketServer] "${type}" failed`, { runId, error: message });
+  return {
+    code: 'failed',
+    message: `Halvoran could not do this (${message}). Go on without it, and say so.`,
+  };
+}
