@@ -6,8 +6,10 @@ import {
 } from '../../../../../shared/agents';
 import type { LoggerLike } from '../../../../../shared/types/seams';
 import { managedTestConcurrencyEnv } from '../../../../../shared/utils/testConcurrency';
+import { emitGuarded } from '../../../orchestrator/rpc/events';
 import { emitSeamError } from '../../../orchestrator/telemetrySink';
 import { inBackground } from '../../../utils/background';
+import { errorMessage } from '../../../utils/errorMessage';
 import { collectDescendantPidsAsync, runShellLine } from '../../../utils/processListing';
 import { killTree } from '../../../utils/processTree';
 import { findScriptRuntimeExecutable } from '../../../utils/scriptRuntime';
@@ -150,7 +152,7 @@ export abstract class AbstractCliManager<
     );
     this.processes.set(panelId, { process: agent, panelId, sessionId, worktreePath });
     this.setupProcessHandlers(agent, panelId, sessionId);
-    this.emit('spawned', { panelId, sessionId });
+    this.tell('spawned', { panelId, sessionId });
   }
 
   async spawnPtyProcess(
@@ -166,7 +168,7 @@ export abstract class AbstractCliManager<
     let tail = '';
     agent.onData((chunk) => {
       tail = (tail + chunk).slice(-OUTPUT_TAIL);
-      for (const event of this.parseCliOutput(chunk, panelId, sessionId)) this.emit('output', event);
+      for (const event of this.parseCliOutput(chunk, panelId, sessionId)) this.tell('output', event);
     });
     agent.onExit(({ exitCode, signal }) => {
       const entry = this.findEntryOf(agent);
@@ -195,11 +197,8 @@ export abstract class AbstractCliManager<
     }
     const entry = this.findEntryOf(agent);
     if (entry) this.processes.delete(entry[0]);
-    try {
-      this.emit('exit', { panelId, sessionId, exitCode, signal });
-    } finally {
-      await this.cleanupCliResources(panelId, sessionId);
-    }
+    this.tell('exit', { panelId, sessionId, exitCode, signal });
+    await this.cleanupCliResources(panelId, sessionId);
   }
 
   /** Undefined once a newer process has taken the id. */
@@ -246,7 +245,7 @@ export abstract class AbstractCliManager<
     } catch (failure) {
       // A run has no session, and its own failure is already on its way.
       this.logger?.warn(
-        `${tool} not-available session write skipped for ${sessionId} (no sessions row?): ${messageOf(failure)}`,
+        `${tool} not-available session write skipped for ${sessionId} (no sessions row?): ${errorMessage(failure)}`,
       );
     }
   }
@@ -352,22 +351,28 @@ export abstract class AbstractCliManager<
         return pids.filter((child) => Number.isInteger(child) && child !== pid);
       },
       onWalkError: (error) =>
-        this.logger?.warn(`Error getting descendant PIDs for ${parentPid}:`, { error: messageOf(error) }),
+        this.logger?.warn(`Error getting descendant PIDs for ${parentPid}:`, { error: errorMessage(error) }),
     });
   }
 
   /** An `error` that nobody listens for would end the program. */
   protected emitError(panelId: string, sessionId: string, error: string): void {
-    if (this.listenerCount('error') > 0) this.emit('error', { panelId, sessionId, error });
+    if (this.listenerCount('error') > 0) this.tell('error', { panelId, sessionId, error });
     else this.logger?.error(`[${this.getCliToolName()}] ${error}`);
   }
 
   protected emitFailureNotice(panelId: string, sessionId: string, notice: FailureNotice): void {
     const data = { type: 'session', data: { status: 'error', ...notice } };
-    this.emit('output', { panelId, sessionId, type: 'json', data, timestamp: new Date() });
+    this.tell('output', { panelId, sessionId, type: 'json', data, timestamp: new Date() });
   }
 
-  private get log(): LoggerLike {
+  /** A listener that fails must not take the agent along. */
+  protected tell<Name extends keyof CliManagerEvents>(name: Name, payload: CliManagerEvents[Name][0]): void {
+    emitGuarded(this, name, payload);
+  }
+
+  /** For work that has to tell somebody of a failure. */
+  protected get log(): LoggerLike {
     return this.logger ?? console;
   }
 }
@@ -386,8 +391,4 @@ export function isDeliberateTermination(
 
 function isRealPid(pid: number | undefined): pid is number {
   return Number.isSafeInteger(pid) && pid! > 0;
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

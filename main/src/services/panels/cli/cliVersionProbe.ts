@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
 import { findCliRuntimeScript } from '../../../utils/cliRuntimeScript';
+import { errorMessage } from '../../../utils/errorMessage';
 import { findScriptRuntimeExecutable, runAsScriptRuntimeGuardEnv } from '../../../utils/scriptRuntime';
 import type { Environment } from '../../../utils/spawnMarker';
 import type { WindowsInvocation } from '../../../utils/windowsCommandLine';
@@ -49,7 +50,7 @@ export async function probeCliVersion(
       failure = error;
     }
   }
-  const lacksInterpreter = isShim || describeMissingInterpreter(messageOf(failure)) !== null;
+  const lacksInterpreter = isShim || describeMissingInterpreter(errorMessage(failure)) !== null;
   const script = lacksInterpreter ? findCliRuntimeScript(executablePath) : null;
   if (!script) throw failure;
   const runtime = await findScriptRuntimeExecutable();
@@ -68,8 +69,4 @@ export function describeMissingInterpreter(failure: unknown): string | null {
 async function run(invocation: WindowsInvocation, env: Environment, runCommand: RunCommand): Promise<string> {
   const { command, args, windowsVerbatimArguments } = invocation;
   return runCommand(command, args, env, { windowsVerbatimArguments });
-}
-
-function messageOf(failure: unknown): string {
-  return failure instanceof Error ? failure.message : String(failure);
 }

@@ -1,0 +1,71 @@
+/** What the lane reads in the agent's messages. They come from another program, so nothing in them is certain. */
+import { isRecord } from '../../../../../shared/utils/isRecord';
+import type { MessageId } from './streamingPromptInput';
+
+export const SESSION_ERROR_FALLBACK = 'The agent session ended with an error.';
+
+/** The end of one turn inside the agent process, which may or may not be the end of ours. */
+export interface AgentResult {
+  isError: boolean;
+  /** Neither an answer nor a mistake of the agent: its budget of turns is used up. */
+  isOutOfTurns: boolean;
+  /** The final answer; null without one. */
+  answer: string | null;
+  /** The final answer, or what went wrong; "" without either. */
+  text: string;
+  /** The messages that this turn has answered; undefined from agents that do not say. */
+  answered?: MessageId[];
+  /** True when the agent began the turn by itself, for a background task that has ended. */
+  isAgentsOwn: boolean;
+  /** True when the turn was cut short for a message that is next in line. */
+  isCutShort: boolean;
+}
+
+export function readResult(message: unknown): AgentResult | null {
+  if (!isRecord(message) || message['type'] !== 'result') return null;
+  const { subtype, result, errors, origin, terminal_reason, queued_turn_count } = message;
+  const answered = message['user_message_uuids'] ?? [message['user_message_uuid']];
+  const ids = Array.isArray(answered) ? answered.filter((id) => typeof id === 'string') : [];
+  return {
+    isError: message['is_error'] === true,
+    isOutOfTurns: subtype === 'error_max_turns',
+    answer: textOf(result) || null,
+    text: textOf(result) || (Array.isArray(errors) ? errors.map(textOf).filter(Boolean).join('\n') : ''),
+    answered: ids.length > 0 ? (ids as MessageId[]) : undefined,
+    isAgentsOwn: isRecord(origin) && textOf(origin['kind']) !== '' && origin['kind'] !== 'human',
+    isCutShort: textOf(terminal_reason).startsWith('aborted') && Number(queued_turn_count) > 0,
+  };
+}
+
+/** The text of a turn that ended in an error; null for every other message. */
+export function resultErrorText(message: unknown): string | null {
+  const result = readResult(message);
+  return result?.isError ? result.text || SESSION_ERROR_FALLBACK : null;
+}
+
+export function isInit(message: unknown): message is Record<string, unknown> {
+  return isRecord(message) && message['type'] === 'system' && message['subtype'] === 'init';
+}
+
+/** The agent's own id of the conversation, which its first message tells. */
+export function conversationIdOf(message: unknown): string | null {
+  return (isInit(message) && textOf(message['session_id'])) || null;
+}
+
+/** The agent has nothing left of the conversation it was to go on with. It keeps them for a month or so. */
+export function isConversationGone({ isError, text }: AgentResult): boolean {
+  return isError && text.includes('No conversation found with session ID');
+}
+
+/** Progress that nobody reads, some of it several times a second. */
+export function isProgressNoise(message: unknown): boolean {
+  if (!isRecord(message)) return false;
+  const { type, subtype } = message;
+  return type === 'command_lifecycle' || (type === 'system' && NOISY_SUBTYPES.has(textOf(subtype)));
+}
+
+const NOISY_SUBTYPES = new Set(['thinking_tokens', 'task_progress', 'background_tasks_changed', 'api_retry']);
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}

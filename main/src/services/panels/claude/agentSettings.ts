@@ -1,0 +1,102 @@
+import { applyModelAvailabilityFallback } from '../../../../../shared/agents';
+import { isPermissionMode, type PermissionMode } from '../../../../../shared/types/permissionMode';
+import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
+import { DEFAULT_PERMISSION_MODE } from '../../../../../shared/types/sessionDefaults';
+import type { DbSession, Project } from '../../../database';
+import type { ConfigManager } from '../../configManager';
+import { resolveAgentModelAlias } from '../agentModelContext';
+import type { CliSessionRegistry } from '../cli/AbstractCliManager';
+import type { ClaudeCollaborators } from './claudeCollaborators';
+import { McpConfigFiles, type McpServers, parseNames, userMcpServers } from './mcpServers';
+import { composeSystemPromptAppend } from './sdkOptions';
+import { ownerSessionOf, storedPermissions } from './sessionPermissions';
+
+/** What the lane asks of the session registry. Workflow runs have no session of their own. */
+export interface ClaudeSessionRegistry extends CliSessionRegistry {
+  getDbSession(sessionId: string): DbSession | undefined;
+  /** The conversation that the panel shows, by the agent's own id. */
+  getPanelClaudeSessionId(panelId: string): string | undefined;
+  getProjectById(projectId: number): Pick<Project, 'path' | 'system_prompt'> | undefined;
+}
+
+export interface AgentSettingsDeps {
+  db: DatabaseLike;
+  sessions: ClaudeSessionRegistry;
+  config?: ConfigManager;
+  collaborators: Pick<ClaudeCollaborators, 'models' | 'designBriefing'>;
+  logger: LoggerLike;
+}
+
+/** What a session, its project and the user's settings say about an agent. All of it is read anew each time. */
+export class AgentSettings {
+  readonly mcpFiles = new McpConfigFiles();
+
+  constructor(private readonly deps: AgentSettingsDeps) {}
+
+  /** Undefined leaves the choice to the agent. */
+  concreteModel(selection: string | undefined): string | undefined {
+    const { isModelUsable } = this.deps.collaborators.models;
+    return applyModelAvailabilityFallback(resolveAgentModelAlias('claude', selection), isModelUsable);
+  }
+
+  systemPromptAppend(sessionId: string, ofSpawn: string | undefined): string | undefined {
+    const { sessions, config, collaborators } = this.deps;
+    const session = sessions.getDbSession(sessionId);
+    const project = session && sessions.getProjectById(session.project_id);
+    const briefing = session?.design_idea_id ? collaborators.designBriefing() : undefined;
+    const ofSession = [config?.getSystemPromptAppend(), project?.system_prompt, briefing];
+    return composeSystemPromptAppend(ofSession, ofSpawn);
+  }
+
+  /** The session whose settings hold for a run; null when there is none. */
+  resolveOwnerSessionId(gateRunId: string): string | null {
+    return ownerSessionOf(this.deps.db, gateRunId);
+  }
+
+  /** The session whose tools and plugins count: a workflow run has those of the session that hosts it. */
+  hostSessionOf(sessionId: string, runId: string): string {
+    if (this.deps.sessions.getDbSession(sessionId)) return sessionId;
+    return this.resolveOwnerSessionId(runId) ?? sessionId;
+  }
+
+  readLiveSessionMode(ownerSessionId: string | null): PermissionMode {
+    const mode = storedPermissions(this.deps.db, ownerSessionId)?.agent_permission_mode;
+    return isPermissionMode(mode) ? mode : (this.defaultMode() ?? DEFAULT_PERMISSION_MODE);
+  }
+
+  /** Whether the session has given up being asked, which outranks its mode. */
+  isUngated(ownerSessionId: string | null): boolean {
+    return storedPermissions(this.deps.db, ownerSessionId)?.permission_mode === 'ignore';
+  }
+
+  /** The mode for a spawn of the session's chat; undefined when nobody is to be asked at all. */
+  resolveSessionAgentPermissionMode(
+    sessionId: string,
+    legacyMode?: string | null,
+  ): PermissionMode | undefined {
+    if (legacyMode === 'ignore') return undefined;
+    const mode = this.deps.sessions.getDbSession(sessionId)?.agent_permission_mode;
+    return isPermissionMode(mode) ? mode : this.defaultMode();
+  }
+
+  resolveSessionDisabledMcps(sessionId: string): string[] {
+    return parseNames(this.deps.sessions.getDbSession(sessionId)?.disabled_mcp_servers_json) ?? [];
+  }
+
+  /** Undefined when the session has made no selection, or none that can be read. */
+  resolveSessionEnabledPlugins(sessionId: string): string[] | undefined {
+    return parseNames(this.deps.sessions.getDbSession(sessionId)?.enabled_plugins_json);
+  }
+
+  userMcpServers(sessionId: string): McpServers {
+    const { sessions, logger } = this.deps;
+    const session = sessions.getDbSession(sessionId);
+    const projectPath = session && sessions.getProjectById(session.project_id)?.path;
+    const disabled = this.resolveSessionDisabledMcps(sessionId);
+    return userMcpServers({ files: this.mcpFiles, projectPath, disabled, logger });
+  }
+
+  private defaultMode(): PermissionMode | undefined {
+    return this.deps.config?.getDefaultAgentPermissionMode();
+  }
+}

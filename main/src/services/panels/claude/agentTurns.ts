@@ -1,0 +1,461 @@
+import { randomUUID } from 'node:crypto';
+import type { Options } from '@anthropic-ai/claude-agent-sdk';
+import { DEFAULT_PERMISSION_MODE } from '../../../../../shared/types/permissionMode';
+import type { LoggerLike } from '../../../../../shared/types/seams';
+import { ApprovalRouter } from '../../../orchestrator/approvalRouter';
+import { errorMessage } from '../../../utils/errorMessage';
+import { displayAgentModelSelection } from '../agentModelContext';
+import type { CliManagerEvents, CliProcessEntry, CliSpawnOutcome } from '../cli/AbstractCliManager';
+import type { AgentMessageReader, NextStep } from './agentMessageReader';
+import { type AgentResult, isInit, SESSION_ERROR_FALLBACK } from './agentMessages';
+import { noBackgroundTasks } from './backgroundTasks';
+import type { ClaudeCollaborators } from './claudeCollaborators';
+import { noteModelUnavailabilityFromError } from './modelFallback';
+import type { OptionsFingerprint } from './optionsFingerprint';
+import type { RunResources } from './runResources';
+import type { SdkQuery } from './sdkQuery';
+import type { ClaudeSpawnOptions, SdkRun, Turn } from './sdkRun';
+import {
+  createPersistentPromptInput,
+  createStreamingPromptInput,
+  type PromptInput,
+} from './streamingPromptInput';
+import {
+  isWarmCloseReason,
+  isWarmSdkEnabled,
+  SDK_WARM_SESSION_TTL_MS,
+  sessionsToEvict,
+  WARM_CLOSE_REASON_CAP,
+} from './warmSessions';
+
+/** How long a run's turn waits for the agent to speak of a task that has ended. */
+const HOLD_GRACE_MS = 10_000;
+/** How long a process may take to end by itself. With a task in the background it would wait for that. */
+const CLOSE_GRACE_MS = 2_000;
+/** A person may take days to answer, so silence is worth a line in the log and nothing more. */
+const SILENT_TURN_MS = 30 * 60_000;
+
+/** The error with which an agent has ended a run's turn, in its own words. */
+export class SdkSessionTerminalError extends Error {
+  override readonly name = 'SdkSessionTerminalError';
+}
+
+type ResultStep = Extract<NextStep, { kind: 'result' }>;
+type RetryStep = Extract<NextStep, { kind: 'retry' }>;
+
+/** Not a bare promise, which an asynchronous function would wait for. */
+export interface StartedTurn {
+  outcome: Promise<CliSpawnOutcome | void>;
+}
+
+export interface AgentTurnsDeps {
+  logger: LoggerLike;
+  reader: AgentMessageReader;
+  resources: RunResources;
+  /** The manager's table of live processes. */
+  processes: Map<string, CliProcessEntry>;
+  collaborators: Pick<ClaudeCollaborators, 'models' | 'questions'>;
+  tell: <Name extends keyof CliManagerEvents>(name: Name, payload: CliManagerEvents[Name][0]) => void;
+  tellError: (run: SdkRun, error: string) => void;
+  fingerprint: (options: Options, runId: string) => OptionsFingerprint;
+  /** Delivers what people have typed while the agent was at work. */
+  drainInput: (panelId: string) => void;
+}
+
+/**
+ * The life of agent processes: their turns, the rest between them, and their end.
+ *
+ * A process ends in one place only, after its stream has (`tearDown`). Whoever wants it to end marks it as
+ * closing first, then asks, then waits for `iteratorDone`; a closing process takes no turn.
+ */
+export class AgentTurns {
+  readonly runs = new Map<string, SdkRun>();
+  /** Why a resting process was closed, for the next cold start. */
+  readonly closeReasons = new Map<string, string>();
+  parkSeq = 0;
+
+  constructor(private readonly deps: AgentTurnsDeps) {}
+
+  /** Starts the process with its first turn. Nothing may be awaited between the admission and this call. */
+  start(run: SdkRun, query: SdkQuery, spawn: ClaudeSpawnOptions, reason?: string): StartedTurn {
+    const { identity } = run;
+    const { spawnKey, panelId, sessionId, worktreePath } = identity;
+    const { turn, outcome } = createTurn(spawn, 'cold', reason ?? this.closeReasons.get(spawnKey));
+    this.closeReasons.delete(spawnKey);
+
+    const remembers = Boolean(run.options.resume);
+    const prompt = remembers ? spawn.prompt : withHistory(spawn.prompt, spawn.history);
+    this.openInput(run, turn, prompt);
+    this.deps.resources.register(identity, spawn.eventsSink);
+    this.runs.set(spawnKey, run);
+    run.entry = { panelId, sessionId, worktreePath };
+    this.deps.processes.set(spawnKey, run.entry);
+    this.beginTurn(run, turn);
+    run.iteratorDone = this.drive(run, query);
+    return { outcome };
+  }
+
+  /** Gives a resting process its next turn; null when it no longer takes any. */
+  push(run: SdkRun, spawn: ClaudeSpawnOptions): StartedTurn | null {
+    const { turn, outcome } = createTurn(spawn, 'warm');
+    const { messageId: id } = turn;
+    // The agent reads the message only after this function has returned.
+    if (!run.warm?.input.push(spawn.prompt, { id, images: spawn.images })) return null;
+    run.liveInput = run.warm.input;
+    this.beginTurn(run, turn);
+    return { outcome };
+  }
+
+  emitTurnStart({ identity }: SdkRun, spawn: ClaudeSpawnOptions): void {
+    const { panelId, sessionId, worktreePath } = identity;
+    const timestamp = new Date();
+    const data = {
+      type: 'session_info',
+      initial_prompt: spawn.prompt,
+      claude_command: 'sdk-in-process',
+      worktree_path: worktreePath,
+      model: displayAgentModelSelection('claude', spawn.model, 'default'),
+      permission_mode: spawn.permissionMode || DEFAULT_PERMISSION_MODE,
+      timestamp: timestamp.toISOString(),
+    };
+    this.deps.tell('output', { panelId, sessionId, type: 'json', data, timestamp });
+    this.deps.tell('spawned', { panelId, sessionId });
+  }
+
+  /** Resolves once the process is gone. */
+  async closeWarmSession(spawnKey: string, reason: string): Promise<void> {
+    const run = this.runs.get(spawnKey);
+    if (!run?.warm) return;
+    run.closing = true;
+    if (isWarmCloseReason(reason)) this.recordWarmCloseReason(spawnKey, reason);
+    this.endProcess(run);
+    await run.iteratorDone;
+  }
+
+  /** Ends a process at once, in the middle of its turn if need be. */
+  async abort(spawnKey: string): Promise<void> {
+    const run = this.runs.get(spawnKey);
+    if (!run) return;
+    run.closing = true;
+    run.isStopped = true;
+    this.clearWarmTimers(run);
+    stopAtOnce(run);
+    await run.iteratorDone;
+    if (this.runs.get(spawnKey) === run) this.runs.delete(spawnKey);
+  }
+
+  /** Lets a process rest until its next turn, and ends those that are too many. */
+  armWarmIdleTimer(run: SdkRun, spawnKey: string): void {
+    const { warm } = run;
+    if (!warm) return;
+    warm.parkSeq = ++this.parkSeq;
+    if (warm.idleTimer) clearTimeout(warm.idleTimer);
+    warm.idleTimer = setTimeout(() => {
+      this.deps.logger.info(
+        `[ClaudeCodeManager] warm SDK session idle ${SDK_WARM_SESSION_TTL_MS}ms — closing (spawn ${spawnKey})`,
+      );
+      void this.closeWarmSession(spawnKey, 'ttl-expired');
+    }, SDK_WARM_SESSION_TTL_MS);
+    for (const { identity } of sessionsToEvict(this.runs.values())) {
+      void this.closeWarmSession(identity.spawnKey, 'evicted');
+    }
+  }
+
+  clearWarmTimers({ warm }: SdkRun): void {
+    if (!warm) return;
+    if (warm.idleTimer) clearTimeout(warm.idleTimer);
+    if (warm.turnWatchdog) clearTimeout(warm.turnWatchdog);
+    warm.idleTimer = null;
+    warm.turnWatchdog = null;
+  }
+
+  recordWarmCloseReason(spawnKey: string, reason: string): void {
+    this.closeReasons.delete(spawnKey); // moves it to the newest end
+    this.closeReasons.set(spawnKey, reason);
+    const [oldest] = this.closeReasons.keys();
+    if (oldest !== undefined && this.closeReasons.size > WARM_CLOSE_REASON_CAP)
+      this.closeReasons.delete(oldest);
+  }
+
+  private beginTurn(run: SdkRun, turn: Turn): void {
+    const { warm, identity } = run;
+    run.turn = turn;
+    run.turnInFlight = true;
+    run.steeredThisTurn = false;
+    this.clearWarmTimers(run);
+    if (warm) {
+      warm.turnWatchdog = setTimeout(() => {
+        this.deps.logger.warn(
+          `[ClaudeCodeManager] the agent of ${identity.spawnKey} has said nothing for ${SILENT_TURN_MS / 60_000} minutes`,
+        );
+      }, SILENT_TURN_MS);
+    }
+    this.echoPrompt(run, turn.spawn);
+    this.emitTurnStart(run, turn.spawn);
+  }
+
+  /** Puts the person's words among the stored events, where the chat finds them. */
+  private echoPrompt({ identity }: SdkRun, spawn: ClaudeSpawnOptions): void {
+    if (spawn.eventsSink || spawn.hidePromptFromTranscript) return;
+    const { runId, spawnKey } = identity;
+    const content = [{ type: 'text' as const, text: spawn.prompt }];
+    const echo = { type: 'user' as const, message: { role: 'user' as const, content } };
+    this.deps.resources.pipelines.get(spawnKey)?.router.emitForRun(runId, echo);
+  }
+
+  private openInput(run: SdkRun, turn: Turn, prompt: string): void {
+    // A new one for each attempt: in the same conversation the agent takes no message twice.
+    turn.messageId = randomUUID();
+    const create = isWarmSdkEnabled() ? createPersistentPromptInput : createStreamingPromptInput;
+    const input: PromptInput = create(prompt, turn.spawn.images, turn.messageId);
+    run.liveInput = input;
+    if (!isWarmSdkEnabled()) {
+      run.warm = null;
+      return;
+    }
+    const fingerprint = this.deps.fingerprint(run.options, run.identity.runId);
+    const timers = { idleTimer: null, turnWatchdog: null };
+    run.warm = { input, fingerprint, claudeSessionId: run.conversationId, parkSeq: 0, ...timers };
+  }
+
+  /** Reads the agent's messages for as long as its process lives, over any number of turns. */
+  private async drive(run: SdkRun, query: SdkQuery): Promise<void> {
+    let failure: unknown;
+    try {
+      let retry: NextStep | null;
+      do {
+        run.query = query({ prompt: run.liveInput!.stream, options: run.options });
+        retry = await this.readStream(run, run.query);
+      } while (retry?.kind === 'retry' && this.renew(run, retry));
+    } catch (error) {
+      failure = error;
+    }
+    try {
+      await this.tearDown(run);
+      this.settle(run, failure);
+    } catch (error) {
+      this.deps.logger.error(
+        `[ClaudeCodeManager] the end of ${run.identity.spawnKey}: ${errorMessage(error)}`,
+      );
+      run.turn?.reject(error);
+    }
+  }
+
+  private async readStream(run: SdkRun, stream: AsyncIterable<unknown>): Promise<NextStep | null> {
+    for await (const message of stream) {
+      const step = this.deps.reader.read(run, message);
+      if (step?.kind === 'retry') {
+        run.liveInput?.close(); // or leaving the loop would wait for the process
+        return step;
+      }
+      if (step) this.judge(run, step);
+      this.watchHeldTurn(run, message);
+    }
+    return null;
+  }
+
+  private judge(run: SdkRun, { result, meaning }: ResultStep): void {
+    const { turn } = run;
+    if (!turn) {
+      this.armWarmIdleTimer(run, run.identity.spawnKey); // the agent has rested only since now
+      return;
+    }
+    if (meaning === 'other') return;
+    turn.isAnswered = true;
+    turn.resultText = result.answer;
+    switch (meaning) {
+      case 'held':
+        turn.heldResult = result;
+        break;
+      case 'failed':
+        turn.failure = new SdkSessionTerminalError(result.text || SESSION_ERROR_FALLBACK);
+        this.endProcess(run);
+        break;
+      case 'ended':
+        this.rest(run, result);
+    }
+  }
+
+  /** Ends a turn that waits for the agent to go on, when nothing is left that it could go on about. */
+  private watchHeldTurn(run: SdkRun, message: unknown): void {
+    const { turn, tasks } = run;
+    if (!turn?.heldResult) return;
+    if (turn.holdTimer) clearTimeout(turn.holdTimer);
+    const { heldResult } = turn;
+    if (isInit(message)) turn.heldResult = null;
+    else if (tasks.live.size === 0) {
+      turn.holdTimer = setTimeout(() => this.rest(run, heldResult), HOLD_GRACE_MS);
+    }
+  }
+
+  /** Makes the process ready for the same turn once more; false when it is to end instead. */
+  private renew(run: SdkRun, { options, isNewConversation }: RetryStep): boolean {
+    const { turn } = run;
+    if (!turn || run.closing) return false;
+    run.abortController = new AbortController();
+    run.options = { ...run.options, ...options, abortController: run.abortController };
+    run.processInstanceId = randomUUID();
+    run.tasks = noBackgroundTasks();
+    if (isNewConversation) run.conversationId = null;
+    const { prompt, history } = turn.spawn;
+    this.clearWarmTimers(run);
+    this.openInput(run, turn, isNewConversation ? withHistory(prompt, history) : prompt);
+    return true;
+  }
+
+  /** The turn is over. The process rests if another turn may follow, else the turn ends with it. */
+  private rest(run: SdkRun, { isError }: AgentResult): void {
+    const { turn, identity } = run;
+    if (!turn || run.closing) return;
+    turn.isOver = true;
+    if (!run.warm || isError || run.steeredThisTurn) {
+      this.endProcess(run);
+      return;
+    }
+    this.finishTurn(run, turn, 0);
+    this.armWarmIdleTimer(run, identity.spawnKey);
+    this.deps.drainInput(identity.panelId);
+    turn.resolve({ resultText: turn.resultText });
+  }
+
+  /** Asks the process to end, and makes it when it does not. */
+  private endProcess(run: SdkRun): void {
+    run.closing = true;
+    this.clearWarmTimers(run);
+    closeInput(run);
+    // What was said into a turn that had just ended would become a turn of its own.
+    const isUrgent = run.steeredThisTurn || run.tasks.live.size > 0;
+    const timer = setTimeout(() => stopAtOnce(run), isUrgent ? 0 : CLOSE_GRACE_MS);
+    void run.iteratorDone.then(() => clearTimeout(timer));
+  }
+
+  /** The one place where anything of a process is taken away. */
+  private async tearDown(run: SdkRun): Promise<void> {
+    const { spawnKey, runId, sessionId } = run.identity;
+    const { resources, processes } = this.deps;
+    this.clearWarmTimers(run);
+    closeInput(run);
+    if (run.asks.close()) this.settleAsks(run, resources.spawnKeysByRunId.get(runId)?.size === 1);
+    resources.cleanupPipeline(spawnKey);
+    resources.removeSpawn(run.identity);
+    if (this.runs.get(spawnKey) === run) this.runs.delete(spawnKey);
+    if (processes.get(spawnKey) === run.entry) processes.delete(spawnKey);
+    await resources.releaseBundle(sessionId);
+  }
+
+  /** What the agent has asked of people. Other agents of the run may be asking too. */
+  private settleAsks({ identity, isStopped }: SdkRun, isLastOfRun: boolean): void {
+    const { runId, spawnKey } = identity;
+    const { questions } = this.deps.collaborators;
+    const approvals = () => ApprovalRouter.getInstance();
+    const settle = isLastOfRun
+      ? [
+          () => approvals().clearPendingForRun(runId),
+          // A question outlives an agent that has gone by itself, so that it can still be answered.
+          () => questions().clearPendingForRun(runId, { preserveGates: !isStopped }),
+        ]
+      : [
+          () => approvals().clearPendingForSource(runId, spawnKey),
+          () => questions().clearPendingForSource(runId, spawnKey),
+        ];
+    for (const clear of settle) {
+      try {
+        clear();
+      } catch (error) {
+        this.deps.logger.warn(
+          `[ClaudeCodeManager] requests of ${spawnKey} stay open: ${errorMessage(error)}`,
+        );
+      }
+    }
+  }
+
+  /** Ends the turn that ended with its process, if there was one. */
+  private settle(run: SdkRun, thrown: unknown): void {
+    const { turn, identity, closing } = run;
+    const { logger, collaborators } = this.deps;
+    const crash = closing ? undefined : thrown;
+    if (crash)
+      noteModelUnavailabilityFromError(run.options.model, errorMessage(crash), collaborators.models, logger);
+    if (!turn) {
+      if (crash) logger.warn(`[ClaudeCodeManager] a resting agent has ended: ${errorMessage(crash)}`);
+      return;
+    }
+    const failure = turn.failure ?? crash;
+    if (!failure) {
+      this.finishTurn(run, turn, 0);
+      if (turn.isOver) this.deps.drainInput(identity.panelId);
+      turn.resolve(turn.isOver || !closing ? { resultText: turn.resultText } : undefined);
+      return;
+    }
+    this.recordWarmCloseReason(identity.spawnKey, 'error');
+    if (!identity.isRunTurn) this.deps.tellError(run, errorMessage(failure));
+    this.finishTurn(run, turn, 1);
+    if (identity.isRunTurn) turn.reject(failure);
+    else turn.resolve(); // a chat shows what went wrong, and its next turn begins a new process
+  }
+
+  private finishTurn(run: SdkRun, turn: Turn, exitCode: number): void {
+    const { panelId, sessionId } = run.identity;
+    if (turn.holdTimer) clearTimeout(turn.holdTimer);
+    this.clearWarmTimers(run);
+    run.turn = null;
+    run.turnInFlight = false;
+    run.liveInput = null;
+    run.toolInputs.clear();
+    const now = Date.now();
+    const firstMs = turn.firstEventTs === null ? -1 : turn.firstEventTs - turn.submitTs;
+    const reason = turn.path === 'cold' && turn.reason ? ` reason=${turn.reason}` : '';
+    this.deps.logger.info(
+      `[Timing] sdk turn panel=${panelId} path=${turn.path} submitToFirstEvent=${firstMs} turnTotal=${now - turn.submitTs}${reason}`,
+    );
+    this.deps.tell('exit', { panelId, sessionId, exitCode, signal: null });
+  }
+}
+
+function createTurn(
+  spawn: ClaudeSpawnOptions,
+  path: Turn['path'],
+  reason?: string,
+): { turn: Turn; outcome: StartedTurn['outcome'] } {
+  let settle!: Pick<Turn, 'resolve' | 'reject'>;
+  const outcome = new Promise<CliSpawnOutcome | void>((resolve, reject) => {
+    settle = { resolve, reject };
+  });
+  const turn: Turn = {
+    spawn,
+    messageId: randomUUID(),
+    path,
+    reason,
+    submitTs: Date.now(),
+    firstEventTs: null,
+    isAnswered: false,
+    resultText: null,
+    heldResult: null,
+    isOver: false,
+    failure: null,
+    holdTimer: null,
+    ...settle,
+  };
+  return { turn, outcome };
+}
+
+/** Characters of earlier talk that a new conversation is told. */
+const HISTORY_LENGTH = 50_000;
+
+function withHistory(prompt: string, history: readonly string[] = []): string {
+  if (history.length === 0) return prompt;
+  const said = history.join('\n\n').slice(-HISTORY_LENGTH);
+  return `This is what was said in this conversation before:\n\n${said}\n\nThe next message:\n\n${prompt}`;
+}
+
+function closeInput({ warm, liveInput }: SdkRun): void {
+  warm?.input.close();
+  liveInput?.close();
+}
+
+function stopAtOnce(run: SdkRun): void {
+  // Asked to, the agent ends its tools at once and keeps what was said. The signal alone takes seconds.
+  run.query?.interrupt?.().catch(() => {}); // it may be past listening
+  closeInput(run);
+  run.abortController.abort();
+}

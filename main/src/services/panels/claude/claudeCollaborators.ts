@@ -1,0 +1,73 @@
+/**
+ * What the Claude lane asks of parts of the program that only the composition knows. Without one of them the lane
+ * does without it; a question that reaches nobody is refused.
+ */
+import type { EventRouter, PersistedEvent } from '../../../../../shared/streamParser';
+import { panelManager } from '../../panelManager';
+import type { ModelAvailability } from './modelFallback';
+import { loadUnguardedSdkQuery, type SdkQuery } from './sdkQuery';
+
+export interface QuestionAnswer {
+  /** By the text of the question. */
+  answers: Record<string, string>;
+  annotations?: unknown;
+}
+
+export interface QuestionDesk {
+  requestQuestion(
+    runId: string,
+    toolUseId: string,
+    questions: unknown[],
+    socketReply: (answer: QuestionAnswer) => void,
+    source?: string,
+  ): Promise<QuestionAnswer>;
+  clearPendingForRun(runId: string, options?: { preserveGates?: boolean }): void;
+  clearPendingForSource(runId: string, source: string): void;
+}
+
+export interface WorkflowTracker {
+  attachToRouter(
+    router: EventRouter<PersistedEvent>,
+    run: { runId: string; sessionId: string; worktreePath: string },
+  ): void;
+  detachRun(runId: string): void;
+}
+
+export interface ClaudeCollaborators {
+  loadQuery: () => Promise<SdkQuery>;
+  findPanel: (panelId: string) => { sessionId: string } | null | undefined;
+  /** The run on which the turns of a session's chat hang, ready for the next one. */
+  resolveChatRun: (sessionId: string) => string | undefined;
+  questions: () => QuestionDesk;
+  models: ModelAvailability;
+  /** The agents that the run works with, each with its `agentKey`. May fail. */
+  resolveEffectiveAgents: (runId: string) => readonly { agentKey: string }[];
+  /** Writes the run's agents and commands into the worktree, and takes them away again. */
+  runFiles: {
+    install(runId: string, worktreePath: string): unknown;
+    remove(worktreePath: string): unknown;
+  };
+  /** Whether another runtime still needs the run files of this folder. */
+  isWorktreeInUse: (worktreePath: string) => boolean;
+  workflowTracker: () => WorkflowTracker | null;
+  /** The script that agents start to reach the system's own tools. */
+  toolServerScript: () => string | undefined;
+  /** What the agent of a design session is told beside everything else. */
+  designBriefing: () => string | undefined;
+}
+
+export const noCollaborators: ClaudeCollaborators = {
+  loadQuery: loadUnguardedSdkQuery,
+  findPanel: (panelId) => panelManager.getPanel(panelId),
+  resolveChatRun: () => undefined,
+  questions: () => {
+    throw new Error('Nobody can be asked yet.');
+  },
+  models: { isModelUsable: () => true, isModelUnavailableError: () => false, markUnavailable: () => {} },
+  resolveEffectiveAgents: () => [],
+  runFiles: { install: () => {}, remove: () => {} },
+  isWorktreeInUse: () => false,
+  workflowTracker: () => null,
+  toolServerScript: () => undefined,
+  designBriefing: () => undefined,
+};

@@ -1,0 +1,94 @@
+import { spawnSync } from 'node:child_process';
+import { expect, test, vi } from 'vitest';
+import { claudeLane } from '../../../../../test/agents/claudeLane';
+import type { ScriptedBlock } from '../../../../../test/model/scriptedModel';
+
+const working: ScriptedBlock[] = [
+  { type: 'tool', name: 'Bash', input: { command: 'sleep 60', description: 'work' } },
+];
+
+test('two lanes of a run work at once under its panel, and share what it has', async () => {
+  const runFiles = { install: vi.fn(), remove: vi.fn() };
+  const tracker = { attachToRouter: vi.fn(), detachRun: vi.fn() };
+  const lane = await claudeLane(() => working, { runFiles, workflowTracker: () => tracker });
+  lane.db.prepare("UPDATE sessions SET permission_mode = 'ignore'").run();
+  const { manager } = lane;
+  const runId = lane.addRun();
+  const keys = [`${runId}:t1`, `${runId}:t2`] as const;
+  const turns = keys.map((spawnKey) => lane.run(runId, `work on ${spawnKey}`, { spawnKey }));
+  await vi.waitFor(() => expect(manager.listLiveSpawnKeys(runId)).toEqual(keys), 3_000);
+  await vi.waitFor(() => expect(lane.model.requests).toHaveLength(2), 3_000);
+  expect(manager.hasActiveRunForId(runId)).toBe(true);
+  expect([manager.bundleRefcountBySession.get(runId), manager.trackerRefcountByRunId.get(runId)]).toEqual([
+    2, 2,
+  ]);
+  const panels = [...(lane.events.output ?? []), ...(lane.events.spawned ?? [])].map(
+    ({ panelId }) => panelId,
+  );
+  expect(new Set(panels)).toEqual(new Set([runId]));
+
+  // A lane that cannot be put together leaves no trace.
+  const broken = vi.spyOn(manager, 'buildSdkOptions').mockRejectedValueOnce(new Error('no options'));
+  await expect(lane.run(runId, 'work', { spawnKey: `${runId}:t3` })).rejects.toThrow('no options');
+  broken.mockRestore();
+  expect([manager.bundleRefcountBySession.get(runId), [...manager.spawnKeysByRunId.get(runId)!]]).toEqual([
+    2,
+    keys,
+  ]);
+
+  await manager.killProcess(keys[0]);
+  expect(await turns[0]).toBeUndefined();
+  expect(manager.listLiveSpawnKeys(runId)).toEqual([keys[1]]);
+  expect([manager.bundleRefcountBySession.get(runId), manager.trackerRefcountByRunId.get(runId)]).toEqual([
+    1, 1,
+  ]);
+  expect([runFiles.remove.mock.calls, tracker.detachRun.mock.calls]).toEqual([[], []]);
+
+  await manager.killProcess(runId);
+  await turns[1];
+  const tables = [manager.sdkRuns, manager.processes, manager.pipelines, manager.spawnKeysByRunId];
+  expect(tables.map(({ size }) => size)).toEqual([0, 0, 0, 0]);
+  expect(runFiles.remove).toHaveBeenCalledExactlyOnceWith(lane.session.worktree_path);
+  expect([tracker.attachToRouter, tracker.detachRun].map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
+  const { stdout } = spawnSync('pgrep', ['-l', '-P', String(process.pid)], { encoding: 'utf8' });
+  expect(stdout).not.toContain('claude');
+});
+
+test('a foreign process under the key of a lane keeps it out, and only it', async () => {
+  const lane = await claudeLane(() => 'done');
+  const runId = lane.addRun();
+  const entry = { panelId: runId, sessionId: runId, worktreePath: '/tree' };
+  lane.manager.processes.set(`${runId}:t1`, entry);
+  await expect(lane.run(runId, 'work', { spawnKey: `${runId}:t1` })).rejects.toThrow(
+    `Claude process already running for spawn ${runId}:t1`,
+  );
+  expect(await lane.run(runId, 'work', { spawnKey: `${runId}:t2` })).toEqual({ resultText: 'done' });
+});
+
+test('files that another session of the same folder needs stay there', async () => {
+  const runFiles = { install: vi.fn(), remove: vi.fn() };
+  const lane = await claudeLane(() => 'done', { runFiles });
+  const [one, other] = [lane.addRun(), lane.addRun()];
+  await Promise.all([lane.run(one, 'work'), lane.run(other, 'work')]);
+  await lane.manager.killProcess(one);
+  expect(runFiles.remove).not.toHaveBeenCalled();
+  await lane.manager.killProcess(other);
+  expect(runFiles.remove).toHaveBeenCalledOnce();
+});
+
+test('a turn that is stopped while it is being prepared never begins', async () => {
+  let finishInstall = () => {};
+  const install = () => new Promise<void>((resolve) => void (finishInstall = resolve));
+  const lane = await claudeLane(() => 'never', { runFiles: { install, remove: () => {} } });
+  const turn = lane.chat('go');
+  await vi.waitFor(() => expect(lane.manager.bundleRefcountBySession.size).toBe(1));
+  expect(lane.manager.hasTurnInFlightForSession(lane.session.id)).toBe(true);
+  await lane.manager.abortInFlightTurn('panel');
+  finishInstall();
+  expect(await turn).toBeUndefined();
+  expect([
+    lane.events.spawned,
+    lane.manager.processes.size,
+    lane.manager.bundleRefcountBySession.size,
+  ]).toEqual([[], 0, 0]);
+});

@@ -1,0 +1,205 @@
+import { expect, test, vi } from 'vitest';
+import { claudeLane } from '../../../../../test/agents/claudeLane';
+import { answersToolCall, type ScriptedBlock } from '../../../../../test/model/scriptedModel';
+import { SdkSessionTerminalError } from './claudeCodeManager';
+
+const bash = (command: string, more = {}): ScriptedBlock[] => [
+  { type: 'tool', name: 'Bash', input: { command, description: 'work', ...more } },
+];
+
+test('a chat goes on in one process until something about it changes', async () => {
+  let answers = 0;
+  const lane = await claudeLane(() => `answer ${++answers}`);
+  lane.config.systemPromptAppend = 'Be brief.';
+  expect(await lane.chat('first')).toEqual({ resultText: 'answer 1' });
+  expect(lane.manager.isPanelRunning('panel')).toBe(true);
+  expect(lane.manager.hasTurnInFlightForSession(lane.session.id)).toBe(false);
+  expect(await lane.chat('second', { isResume: true })).toEqual({ resultText: 'answer 2' });
+  expect(await lane.chat('third', { isResume: true, model: 'haiku' })).toEqual({ resultText: 'answer 3' });
+
+  const stored = lane.stored(lane.chatRunId);
+  const said = stored.filter(({ type }) => type === 'user').map(({ payload }) => payload);
+  expect(said.map(({ message }) => message.content[0].text)).toEqual(['first', 'second', 'third']);
+  expect(said.some((echo) => 'halvoran_process_instance_id' in echo)).toBe(false);
+  const processes = stored
+    .filter(({ type }) => type === 'result')
+    .map(({ payload }) => payload.halvoran_process_instance_id);
+  expect([processes[0] === processes[1], new Set(processes).size]).toEqual([true, 2]);
+  expect(stored.some(({ type }) => type === 'stream_event' || type === 'unknown')).toBe(false);
+
+  expect(lane.events.spawned).toHaveLength(3);
+  expect(lane.events.exit?.map(({ exitCode }) => exitCode)).toEqual([0, 0, 0]);
+  expect(
+    lane.events.output?.filter(({ data }) => (data as { type: string }).type === 'session_info'),
+  ).toHaveLength(3);
+  const timings = lane.logger.lines.filter((line) => line.includes('[Timing]'));
+  expect(timings[1]).toContain('path=warm');
+  expect(timings[2]).toMatch(/path=cold .* reason=fingerprint:model$/);
+
+  const { system, messages } = lane.model.requests[2]?.body ?? {};
+  expect(JSON.stringify(system)).toContain('Be brief.');
+  expect(JSON.stringify(messages)).toContain('answer 1');
+  const [run] = lane.db
+    .prepare('SELECT claude_session_id AS id FROM workflow_runs WHERE id = ?')
+    .all(lane.chatRunId);
+  expect(run).toEqual({ id: stored.find(({ type }) => type === 'system')?.payload.session_id });
+});
+
+test('what a workflow run is told of a failure is what the agent said, and its process is gone', async () => {
+  const lane = await claudeLane(() => ({
+    error: { status: 400, type: 'invalid_request_error', message: 'the credit is used up' },
+  }));
+  const runId = lane.addRun();
+  const failure = await lane.run(runId, 'go').catch((error) => error);
+  expect(failure).toBeInstanceOf(SdkSessionTerminalError);
+  expect(failure.message).toContain('the credit is used up');
+  expect([
+    lane.manager.sdkRuns.size,
+    lane.manager.processes.size,
+    lane.manager.spawnKeysByRunId.size,
+  ]).toEqual([0, 0, 0]);
+  expect(lane.events.exit).toMatchObject([{ panelId: runId, exitCode: 1 }]);
+});
+
+test('a chat shows its failure and goes on with the same conversation', async () => {
+  const error = { status: 400, type: 'invalid_request_error', message: 'no' };
+  const lane = await claudeLane(({ body }) => {
+    const last = JSON.stringify(body.messages?.at(-1));
+    if (last.includes('third')) return 'answer to third';
+    return last.includes('second') ? { error } : 'answer to first';
+  });
+  await lane.chat('first');
+  expect(await lane.chat('second', { isResume: true })).toBeUndefined();
+  expect(lane.events.error).toMatchObject([{ panelId: 'panel', error: expect.stringContaining('no') }]);
+  expect(lane.manager.sdkRuns.size).toBe(0);
+  expect(await lane.chat('third', { isResume: true })).toEqual({ resultText: 'answer to third' });
+  expect(JSON.stringify(lane.model.requests.at(-1)?.body.messages)).toContain('answer to first');
+});
+
+test('a model that was withdrawn is replaced within the turn, and from then on before it', async () => {
+  const unusable = new Set<string>();
+  const models = {
+    isModelUsable: (id: string) => !unusable.has(id),
+    isModelUnavailableError: (text: string) => /model.*may not exist/.test(text),
+    markUnavailable: (id: string) => void unusable.add(id),
+  };
+  const lane = await claudeLane(
+    ({ body }) =>
+      body.model === 'claude-fable-5-2'
+        ? { error: { status: 404, type: 'not_found_error', message: 'model: claude-fable-5-2' } }
+        : 'done',
+    { models },
+  );
+  expect(await lane.chat('first', { model: 'fable' })).toEqual({ resultText: 'done' });
+  expect([...unusable]).toEqual(['claude-fable-5-2']);
+  expect(await lane.chat('second', { model: 'fable', isResume: true })).toEqual({ resultText: 'done' });
+  const tried = lane.model.requests.map(({ body }) => body.model); // the agent itself tries more than once
+  expect(tried.slice(tried.lastIndexOf('claude-fable-5-2') + 1)).toEqual([
+    'claude-opus-5-5',
+    'claude-opus-5-5',
+  ]);
+  const stored = lane.stored(lane.chatRunId);
+  expect(stored.filter(({ type }) => type === 'user')).toHaveLength(2);
+  expect(stored.filter(({ payload }) => payload.is_error)).toEqual([]);
+  expect(lane.logger.lines.filter((line) => line.includes('[Timing]'))[1]).toContain('path=warm');
+});
+
+test("a run's turn lasts until its background work is done, a foreground agent does not hold it up", async () => {
+  const lane = await claudeLane((request) => {
+    const conversation = JSON.stringify(request.body.messages);
+    if (conversation.includes('LOOK AROUND') && !conversation.includes('go ahead')) return 'seen';
+    const last = JSON.stringify(request.body.messages?.at(-1));
+    if (last.includes('task-notification')) return 'walk finished';
+    if (answersToolCall(request)) return 'waiting for it';
+    return conversation.includes('in front')
+      ? [{ type: 'tool', name: 'Agent', input: { ...look, run_in_background: false } }]
+      : bash('sleep 0.5', { run_in_background: true });
+  });
+  const look = { description: 'look', prompt: 'LOOK AROUND', subagent_type: 'general-purpose' };
+  const runId = lane.addRun();
+  const unasked = { laneEnv: {} };
+  lane.db.prepare("UPDATE sessions SET permission_mode = 'ignore'").run();
+  expect(await lane.run(runId, 'go ahead', unasked)).toEqual({ resultText: 'walk finished' });
+
+  const start = performance.now();
+  expect(await lane.run(lane.addRun(), 'go ahead, in front')).toEqual({ resultText: 'waiting for it' });
+  expect(performance.now() - start).toBeLessThan(5_000); // the grace for a continuation that nobody owes
+});
+
+test.each([
+  ['between two of its own turns', 'working', 'answer to you'],
+  ['and takes it into the turn it has begun by itself', bash('sleep 0.6'), 'answer to you'],
+])('a message reaches a chat whose agent is busy by itself, %s', async (_, ownWork, expected) => {
+  const lane = await claudeLane(async (request) => {
+    const last = JSON.stringify(request.body.messages?.at(-1));
+    if (last.includes('hello again')) return expected;
+    if (last.includes('task-notification'))
+      return typeof ownWork === 'string'
+        ? { blocks: [{ type: 'text', text: ownWork }], delayMs: 600 }
+        : ownWork;
+    return answersToolCall(request) ? 'started' : bash('sleep 0.3', { run_in_background: true });
+  });
+  lane.db.prepare("UPDATE sessions SET permission_mode = 'ignore'").run();
+  expect(await lane.chat('begin')).toEqual({ resultText: 'started' });
+  await vi.waitFor(() => expect(lane.model.requests).toHaveLength(3), 3_000); // its own turn is under way
+  expect(await lane.chat('hello again', { isResume: true })).toEqual({ resultText: expected });
+});
+
+test('a word from outside changes the turn under way, which then ends with its process', async () => {
+  const lane = await claudeLane((request) =>
+    JSON.stringify(request.body.messages?.at(-1)).includes('take the other road')
+      ? 'the other road'
+      : bash('sleep 0.5'),
+  );
+  lane.db.prepare("UPDATE sessions SET permission_mode = 'ignore'").run();
+  const runId = lane.addRun();
+  expect(lane.manager.injectSteering(runId, 'too early')).toBe(false);
+  const turn = lane.run(runId, 'go');
+  await vi.waitFor(() => expect(lane.model.requests).toHaveLength(1), 3_000);
+  expect(lane.manager.listLiveSpawnKeys(runId)).toEqual([runId]);
+  expect(lane.manager.injectSteering(runId, 'take the other road')).toBe(true);
+  expect(await turn).toEqual({ resultText: 'the other road' });
+  expect([lane.manager.sdkRuns.size, lane.manager.listLiveSpawnKeys(runId)]).toEqual([0, []]);
+});
+
+test('a chat whose conversation the agent has forgotten goes on with what was said', async () => {
+  const lane = await claudeLane(() => 'hello');
+  const stored = vi.spyOn(lane.manager['sessionManager'], 'getPanelClaudeSessionId');
+  stored.mockReturnValueOnce('7d0c3f6e-0000-4000-8000-000000000000');
+  stored.mockReturnValueOnce('7d0c3f6e-0000-4000-8000-000000000000');
+  const history = [
+    { message_type: 'user', content: 'My name is Ada.' },
+    { message_type: 'user', content: 'Who am I?' },
+  ];
+  await lane.manager.continuePanel(
+    'panel',
+    lane.session.id,
+    lane.session.worktree_path,
+    'Who am I?',
+    history,
+  );
+  expect(lane.events.error).toEqual([]);
+  expect(JSON.stringify(lane.model.requests[0]?.body.messages)).toContain('My name is Ada.');
+  expect(lane.stored(lane.chatRunId).filter(({ type }) => type === 'user')).toHaveLength(1);
+});
+
+test('stopping a turn ends its tools at once and keeps what was said', async () => {
+  const lane = await claudeLane(() => bash('echo $$ > pid; exec sleep 60'));
+  lane.db.prepare("UPDATE sessions SET permission_mode = 'ignore'").run();
+  const turn = lane.chat('go');
+  await vi.waitFor(() => expect(lane.stored(lane.chatRunId).at(-1)?.type).toBe('assistant'), 3_000);
+  await lane.manager.abortInFlightTurn('panel');
+  expect(await turn).toBeUndefined();
+  expect(lane.stored(lane.chatRunId).at(-1)?.type).toBe('result');
+  expect(lane.events.exit).toMatchObject([{ exitCode: 0 }]);
+  expect(lane.events.error).toEqual([]);
+  expect(lane.manager.processes.size).toBe(0);
+});
+
+test('an agent that cannot be started says why', async () => {
+  const lane = await claudeLane(() => 'never');
+  lane.config.claudeExecutablePath = '/nowhere/claude';
+  await expect(lane.chat('go')).rejects.toThrow('/nowhere/claude cannot be run');
+  expect(lane.events.output).toMatchObject([{ data: { data: { message: 'Claude Code not available' } } }]);
+  expect(lane.manager.bundleRefcountBySession.size).toBe(0);
+});

@@ -1,0 +1,137 @@
+import type { SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
+import { afterEach, expect, test, vi } from 'vitest';
+import { claudeLane } from '../../../../../test/agents/claudeLane';
+import type { SdkQuery } from './sdkQuery';
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+});
+
+/** Answers every message with its own text. Time stands under the test's control, so no process may be real. */
+function echoingAgent() {
+  const queries: { resume?: string; said: string[] }[] = [];
+  const query = ({
+    prompt,
+    options,
+  }: {
+    prompt: AsyncIterable<SDKUserMessage>;
+    options: { resume?: string };
+  }) => {
+    const seen = { resume: options.resume, said: [] as string[] };
+    queries.push(seen);
+    const session_id = options.resume ?? `conversation ${queries.length}`;
+    return (async function* () {
+      for await (const { message, uuid } of prompt) {
+        seen.said.push(String(message.content));
+        yield { type: 'system', subtype: 'init', session_id };
+        const answer = { result: `re: ${message.content}`, user_message_uuids: [uuid], is_error: false };
+        yield { type: 'result', subtype: 'success', session_id, ...answer };
+      }
+    })();
+  };
+  return { queries, loadQuery: async () => query as unknown as SdkQuery };
+}
+
+const resumed = { isResume: true };
+
+test('a process that nobody speaks to for 15 minutes ends, and its conversation can go on', async () => {
+  const { queries, loadQuery } = echoingAgent();
+  const lane = await claudeLane(() => 'unused', { loadQuery });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  await lane.chat('first');
+  await vi.advanceTimersByTimeAsync(899_000);
+  await lane.chat('second', resumed);
+  await vi.advanceTimersByTimeAsync(899_000);
+  expect(lane.manager.isPanelRunning('panel')).toBe(true);
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect([lane.manager.isPanelRunning('panel'), lane.manager.sdkRuns.size]).toEqual([false, 0]);
+  expect(await lane.chat('third', resumed)).toEqual({ resultText: 're: third' });
+  expect(queries).toEqual([
+    { resume: undefined, said: ['first', 'second'] },
+    { resume: 'conversation 1', said: ['third'] },
+  ]);
+  expect(lane.logger.lines.at(-1)).toContain('reason=ttl-expired');
+});
+
+test('of too many resting processes the one that has rested longest ends, never a busy one', async () => {
+  vi.stubEnv('HALVORAN_WARM_MAX_IDLE', '2');
+  const { loadQuery } = echoingAgent();
+  const { manager, chat } = await claudeLane(() => 'unused', { loadQuery });
+  const resting = () => [...manager.sdkRuns.keys()];
+  for (const panelId of ['0', '1', '2']) await chat('hello', { panelId });
+  await vi.waitFor(() => expect(resting()).toEqual(['1', '2']));
+  manager.sdkRuns.get('1')!.turnInFlight = true;
+  for (const panelId of ['3', '4']) await chat('hello', { panelId });
+  await vi.waitFor(() => expect(resting()).toEqual(['1', '3', '4']));
+  expect(manager.sdkRuns.get('1')?.closing).toBe(false);
+});
+
+test('a message that meets an ending process reaches the next one', async () => {
+  const { queries, loadQuery } = echoingAgent();
+  const lane = await claudeLane(() => 'unused', { loadQuery });
+  await lane.chat('first');
+  lane.manager.sdkRuns.get('panel')!.warm!.input.close();
+  expect(await lane.chat('raced', resumed)).toEqual({ resultText: 're: raced' });
+  expect(queries[1]).toEqual({ resume: 'conversation 1', said: ['raced'] });
+  expect(lane.stored(lane.chatRunId).filter(({ type }) => type === 'user')).toHaveLength(2);
+});
+
+test('switched off, no process outlives its turn', async () => {
+  const { queries, loadQuery } = echoingAgent();
+  const lane = await claudeLane(() => 'unused', { loadQuery });
+  vi.stubEnv('HALVORAN_DISABLE_WARM_SDK', '1');
+  await lane.chat('first');
+  expect(lane.manager.sdkRuns.size).toBe(0);
+  await lane.chat('second', resumed);
+  expect(queries.map(({ said }) => said)).toEqual([['first'], ['second']]);
+});
+
+test('a run goes on in the same process as long as the same agents work for it', async () => {
+  const { queries, loadQuery } = echoingAgent();
+  const agents = [
+    { agentKey: 'review', role: 'reads' },
+    { agentKey: 'implement', role: 'writes' },
+  ];
+  const lane = await claudeLane(() => 'unused', { loadQuery, resolveEffectiveAgents: () => agents });
+  const runId = lane.addRun();
+  await lane.run(runId, 'first');
+  agents.reverse();
+  await lane.run(runId, 'second', { resumeSessionId: 'conversation 1' });
+  expect(queries).toHaveLength(1);
+  agents[0]!.role = 'rewrites';
+  await lane.run(runId, 'third', { resumeSessionId: 'conversation 1' });
+  expect(queries.map(({ said }) => said)).toEqual([['first', 'second'], ['third']]);
+  expect(lane.logger.lines.at(-1)).toContain('reason=fingerprint:effectiveAgents');
+});
+
+test('what is typed during a turn follows it as one message', async () => {
+  const { loadQuery } = echoingAgent();
+  const lane = await claudeLane(() => 'unused', { loadQuery });
+  const { manager } = lane;
+  const delivered: string[] = [];
+  const turn = lane.chat('first');
+  manager.enqueuePanelInput('panel', 'a', ' one ');
+  manager.enqueuePanelInput('panel', 'b', '  ');
+  manager.enqueuePanelInput('panel', 'c', 'taken back');
+  manager.enqueuePanelInput('panel', 'd', 'two');
+  expect([manager.dequeuePanelInput('panel', 'c'), manager.dequeuePanelInput('panel', 'c')]).toEqual([
+    true,
+    false,
+  ]);
+  manager.flushPanelInputQueueIfIdle('panel');
+  expect(manager.listPanelInputQueue('panel')).toEqual([
+    { id: 'a', text: 'one' },
+    { id: 'd', text: 'two' },
+  ]);
+  manager.setPanelInputDeliverer((panelId, text) => {
+    delivered.push(text);
+    return manager.continuePanel(panelId, lane.session.id, lane.session.worktree_path, text, []);
+  });
+  await turn;
+  await vi.waitFor(() => expect(lane.events.exit).toHaveLength(2));
+  manager.enqueuePanelInput('panel', 'e', 'just after');
+  manager.flushPanelInputQueueIfIdle('panel');
+  await vi.waitFor(() => expect(lane.events.exit).toHaveLength(3));
+  expect([delivered, manager.panelInputQueues.size]).toEqual([['one\n\ntwo', 'just after'], 0]);
+});

@@ -1,0 +1,51 @@
+/**
+ * Between two turns an agent process stays alive, so that the next turn need not start one. These rules say which
+ * turn it may take and how many processes may rest at once.
+ */
+import type { CliSpawnOptions } from '../cli/AbstractCliManager';
+import { firstChangedFingerprintField, type OptionsFingerprint } from './optionsFingerprint';
+import type { SdkRun } from './sdkRun';
+
+export const SDK_WARM_SESSION_TTL_MS = 900_000;
+export const WARM_CLOSE_REASON_CAP = 256;
+const DEFAULT_MAX_IDLE = 4;
+
+/** Read at every spawn, so that a change counts from the next turn on. */
+export function isWarmSdkEnabled(): boolean {
+  return process.env.HALVORAN_DISABLE_WARM_SDK !== '1';
+}
+
+function maxIdleSessions(): number {
+  const setting = process.env.HALVORAN_WARM_MAX_IDLE ?? '';
+  return /^\s*0*[1-9]\d*\s*$/.test(setting) ? Number(setting) : DEFAULT_MAX_IDLE;
+}
+
+export type WarmReuse = { eligible: true } | { eligible: false; reason: string };
+
+/** `storedConversationId` is the conversation that the panel shows. */
+export function judgeWarmReuse(
+  { warm, closing }: SdkRun,
+  spawn: CliSpawnOptions,
+  storedConversationId: string | null | undefined,
+  fingerprint: OptionsFingerprint,
+): WarmReuse {
+  const refused = (reason: string): WarmReuse => ({ eligible: false, reason });
+  if (!warm || !isWarmSdkEnabled()) return refused('disabled');
+  if (closing) return refused('no-warm');
+  const wanted = spawn.isResume ? storedConversationId : spawn.resumeSessionId;
+  if (!wanted || wanted !== warm.claudeSessionId) return refused('fresh');
+  if (fingerprint.combined === warm.fingerprint.combined) return { eligible: true };
+  return refused(`fingerprint:${firstChangedFingerprintField(warm.fingerprint, fingerprint)}`);
+}
+
+/** The resting processes above the limit, the one that has rested longest first. */
+export function sessionsToEvict(runs: Iterable<SdkRun>): SdkRun[] {
+  const resting = [...runs].filter((run) => run.warm && !run.turnInFlight && !run.closing);
+  resting.sort((one, other) => one.warm!.parkSeq - other.warm!.parkSeq);
+  return resting.slice(0, Math.max(0, resting.length - maxIdleSessions()));
+}
+
+/** Reasons that explain the next cold start. The others are known to whoever starts it. */
+export function isWarmCloseReason(reason: string): boolean {
+  return ['ttl-expired', 'evicted', 'error'].includes(reason);
+}

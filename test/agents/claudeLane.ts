@@ -1,0 +1,144 @@
+import { randomUUID } from 'node:crypto';
+import type Database from 'better-sqlite3';
+import { onTestFinished } from 'vitest';
+import { getProject, type Project } from '../../main/src/database/repositories/projects';
+import { type DbSession, getSession } from '../../main/src/database/repositories/sessions';
+import type { ConfigManager } from '../../main/src/services/configManager';
+import { ClaudeCodeManager } from '../../main/src/services/panels/claude/claudeCodeManager';
+import type { ClaudeCollaborators } from '../../main/src/services/panels/claude/claudeCollaborators';
+import type { ClaudeSpawnOptions } from '../../main/src/services/panels/claude/sdkRun';
+import type { CliManagerEvents } from '../../main/src/services/panels/cli/AbstractCliManager';
+import type { AppConfig } from '../../shared/types/config';
+import type { PermissionMode } from '../../shared/types/permissionMode';
+import {
+  insertRow,
+  migratedDatabase,
+  projectWithSession,
+  type RecordingLogger,
+  recordingLogger,
+  temporaryFolder,
+} from '../builders';
+import { type Scenario, type ScriptedModel, scriptedModel } from '../model/scriptedModel';
+import { agentEnvironment, claudeExecutable } from './index';
+
+export interface ClaudeLaneSettings extends Partial<AppConfig> {
+  systemPromptAppend?: string;
+  defaultAgentPermissionMode?: PermissionMode;
+}
+
+export interface ClaudeLane {
+  manager: ClaudeCodeManager;
+  model: ScriptedModel;
+  db: Database.Database;
+  logger: RecordingLogger;
+  project: Project;
+  session: DbSession;
+  /** The run on which the session's chat hangs. */
+  chatRunId: string;
+  /** May be changed at any time. */
+  config: ClaudeLaneSettings;
+  events: { [Name in keyof CliManagerEvents]?: CliManagerEvents[Name][0][] };
+  /** A workflow run of the session's project, under way in the session's worktree. */
+  addRun(): string;
+  /** A turn in the session's chat, or under any other identity that is given. */
+  chat(prompt: string, more?: Partial<ClaudeSpawnOptions>): ReturnType<ClaudeCodeManager['spawnCliProcess']>;
+  run(
+    runId: string,
+    prompt: string,
+    more?: Partial<ClaudeSpawnOptions>,
+  ): ReturnType<ClaudeCodeManager['spawnCliProcess']>;
+  /** The stored events of a run, the oldest first. */
+  stored(runId: string): { type: string; payload: Record<string, any> }[];
+}
+
+/** The Claude lane with the real agent, whose model plays the scenario. */
+export async function claudeLane(
+  scenario: Scenario,
+  collaborators: Partial<ClaudeCollaborators> = {},
+): Promise<ClaudeLane> {
+  const model = await scriptedModel(scenario);
+  const db = migratedDatabase();
+  const worktree = temporaryFolder();
+  const { project, session } = projectWithSession(db, { session: { worktree_path: worktree } });
+  const logger = recordingLogger();
+  const config: ClaudeLaneSettings = { claudeExecutablePath: claudeExecutable() };
+  const conversations = new Map<string, string>();
+
+  const sessions = {
+    getDbSession: (id: string) => getSession(db, id),
+    getProjectById: (id: number) => getProject(db, id),
+    getPanelClaudeSessionId: (panelId: string) => conversations.get(panelId),
+    addSessionError: () => {},
+  };
+  const configManager = {
+    getConfig: () => config,
+    getSystemPromptAppend: () => config.systemPromptAppend,
+    getDefaultAgentPermissionMode: () => config.defaultAgentPermissionMode ?? 'default',
+  } as unknown as ConfigManager;
+  const findPanel = () => ({ sessionId: session.id });
+  const manager = new ClaudeCodeManager(sessions, logger, configManager, db, { findPanel, ...collaborators });
+  onTestFinished(() => manager.killAllProcesses());
+  const home = process.env.HOME ?? temporaryFolder();
+  manager.getSystemEnvironment = async () => agentEnvironment(model.url, home);
+
+  const events: ClaudeLane['events'] = {};
+  for (const name of ['output', 'spawned', 'exit', 'error', 'fast-mode-state'] as const) {
+    const seen: unknown[] = [];
+    Object.assign(events, { [name]: seen });
+    manager.on(name, (event: unknown) => void seen.push(event));
+  }
+  manager.on('output', ({ panelId, data }) => {
+    const { subtype, session_id } = data as { subtype?: string; session_id?: string };
+    if (subtype === 'init' && session_id) conversations.set(panelId, session_id);
+  });
+
+  insertRow(db, 'workflows', { id: 'flow', project_id: project.id, name: 'flow', spec_json: '{}' });
+  const addRun = () => {
+    const id = randomUUID().replaceAll('-', '');
+    const run = {
+      id,
+      workflow_id: 'flow',
+      project_id: project.id,
+      session_id: session.id,
+      status: 'running',
+    };
+    insertRow(db, 'workflow_runs', { ...run, worktree_path: worktree });
+    return id;
+  };
+  const chatRunId = addRun();
+  db.prepare('UPDATE sessions SET chat_run_id = ? WHERE id = ?').run(chatRunId, session.id);
+
+  const chat: ClaudeLane['chat'] = (prompt, more) =>
+    manager.spawnCliProcess({
+      panelId: 'panel',
+      sessionId: session.id,
+      worktreePath: worktree,
+      prompt,
+      ...more,
+    });
+  const run: ClaudeLane['run'] = (runId, prompt, more) =>
+    chat(prompt, { panelId: runId, sessionId: runId, ...more });
+  const storedEvents = db.prepare(
+    'SELECT event_type, payload_json FROM raw_events WHERE run_id = ? ORDER BY id',
+  );
+  const stored = (runId: string) =>
+    (storedEvents.all(runId) as { event_type: string; payload_json: string }[]).map((row) => ({
+      type: row.event_type,
+      payload: JSON.parse(row.payload_json),
+    }));
+  return {
+    manager,
+    model,
+    db,
+    logger,
+    project,
+    session,
+    chatRunId,
+    config,
+    events,
+    addRun,
+    chat,
+    run,
+    stored,
+  };
+}
