@@ -6,10 +6,17 @@ export const HALVORAN_MCP_SERVER_NAME = 'halvoran';
  * anyone being asked. Letters and "_" only: some agents turn everything else into "_".
  */
 export const HALVORAN_MCP_TOOL_NAMES = [
+  'halvoran_create_sprint_batch',
+  'halvoran_create_task',
   'halvoran_get_run',
+  'halvoran_get_task',
   'halvoran_list_run_findings',
+  'halvoran_list_sprint_tasks',
+  'halvoran_list_tasks',
   'halvoran_report_finding',
   'halvoran_resolve_finding',
+  'halvoran_update_sprint_task',
+  'halvoran_update_task',
 ] as const;
 
 export type AgentToolName = (typeof HALVORAN_MCP_TOOL_NAMES)[number];

@@ -26,18 +26,28 @@ export function experimentTagOfRun(db: DatabaseLike, runId: string | null): Expe
   return { experiment_id: run.id, experiment_arm: run.arm === 'A' || run.arm === 'B' ? run.arm : null };
 }
 
+type Tagged = Pick<EntityRow, 'id' | 'experiment_id' | 'experiment_arm'>;
+
+/** Whether both are of the same arm. What has no arm belongs to nobody. */
+export function isOfSameArm(run: ExperimentTag, entity: Tagged): boolean {
+  return (
+    run.experiment_id === entity.experiment_id &&
+    run.experiment_arm !== null &&
+    run.experiment_arm === entity.experiment_arm
+  );
+}
+
 /** A run may change only what belongs to its own arm; a run outside experiments only what belongs to none. */
 export function guardSandbox(
   db: DatabaseLike,
   runId: string | null | undefined,
   type: BacklogEntityType,
-  entity: Pick<EntityRow, 'id' | 'experiment_id' | 'experiment_arm'>,
+  entity: Tagged,
 ): void {
   if (!runId) return;
   const run = experimentTagOfRun(db, runId);
-  const entityExperiment = entity.experiment_id ?? null; // an older database has no such column
-  const isSameArm = run.experiment_arm !== null && run.experiment_arm === entity.experiment_arm;
-  if (run.experiment_id === entityExperiment && (entityExperiment === null || isSameArm)) return;
+  const isOutside = run.experiment_id === null && !entity.experiment_id; // an older database has no such column
+  if (isOutside || isOfSameArm(run, entity)) return;
   throw new TaskChangeError(
     'experiment_sandboxed',
     `${type} ${entity.id} is outside the experiment arm of run ${runId}`,
