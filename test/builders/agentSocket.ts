@@ -51,15 +51,7 @@ export async function agentSocket(
     db,
     logger,
     terminals: {},
-    shellApproval: {
-      db,
-      approvals: () => {
-        throw new Error('This test has nobody to ask.');
-      },
-      isAcceptEditsAutoApprovable: () => false,
-      getDefaultAgentPermissionMode: () => 'default',
-      observeDispatch: () => {},
-    },
+    getDefaultAgentPermissionMode: () => 'default',
     ...given,
   });
   const { firstRequestTimeoutMs } = given;

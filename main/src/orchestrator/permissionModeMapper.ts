@@ -58,7 +58,7 @@ export async function routePreToolUseThroughApprovalRouter(
   source?: string,
 ): Promise<PreToolUseHookAnswer> {
   const toolInput = (tool_input ?? {}) as Record<string, unknown>;
-  if (isSubAgentDispatch(toolName)) showToSprint({ runId, toolName, toolInput });
+  showDispatchToSprint({ runId, toolName, toolInput });
   try {
     const approvals = ApprovalRouter.getInstance();
     return answer(await approvals.requestApproval(runId, toolName, toolInput, () => {}, source));
@@ -68,13 +68,14 @@ export async function routePreToolUseThroughApprovalRouter(
   }
 }
 
-/** The tool has two names: agents call it by the newer one, older records by the other. */
-function isSubAgentDispatch(toolName: string): boolean {
-  return toolName === 'Task' || toolName === 'Agent';
-}
-
-/** Moves the lane of the task that is handed over. It only watches, and the call must not suffer from it. */
-function showToSprint(call: { runId: string; toolName: string; toolInput: Record<string, unknown> }): void {
+/** Moves the lane of a task that an agent hands over. It only watches, and the call must not suffer from it. */
+export function showDispatchToSprint(call: {
+  runId: string;
+  toolName: string;
+  toolInput: Record<string, unknown>;
+}): void {
+  // The tool has two names: agents call it by the newer one, older records by the other.
+  if (call.toolName !== 'Task' && call.toolName !== 'Agent') return;
   try {
     SprintLaneStore.getInstance().deriveLaneFromTaskDispatch(call);
   } catch {

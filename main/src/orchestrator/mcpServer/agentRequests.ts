@@ -1,13 +1,10 @@
-import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
+import type { LoggerLike } from '../../../../shared/types/seams';
 import { errorMessage } from '../../utils/errorMessage';
 import { LIST_TOOLS_REQUEST, type RefusedRequest, type RequestFrame, type RequestOutcome } from './frames';
 import { interactiveShellHookHandler, type ShellApprovalDeps } from './shellApprovalHandler';
 import { callTool, listTools } from './toolCalls';
 
-export interface AgentRequestsDeps {
-  db: DatabaseLike;
-  logger: LoggerLike;
-  shellApproval: ShellApprovalDeps;
+export interface AgentRequestsDeps extends ShellApprovalDeps {
   /** What agents in terminals tell of themselves. */
   terminals: TerminalListeners;
 }
@@ -31,16 +28,13 @@ export function makeAgentRequests(
   };
 }
 
-function dataFor(
-  { db, shellApproval, terminals }: AgentRequestsDeps,
-  request: RequestFrame,
-  signal: AbortSignal,
-): unknown {
+function dataFor(deps: AgentRequestsDeps, request: RequestFrame, signal: AbortSignal): unknown {
+  const { db, terminals } = deps;
   switch (request.type) {
     case LIST_TOOLS_REQUEST:
       return { tools: listTools(db, request) };
     case 'shell-approval-request':
-      return interactiveShellHookHandler(shellApproval, request, signal);
+      return interactiveShellHookHandler(deps, request, signal);
     case 'interactive-question':
       return void terminals.onQuestion?.(request.runId);
     case 'interactive-turn-end':

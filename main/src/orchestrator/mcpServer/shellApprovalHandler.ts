@@ -1,13 +1,19 @@
 /**
- * The tool calls of agents whose gate is a process of its own: terminal sessions, and tools that take a gate as an
+ * The tool calls of agents whose gate is a process of its own: terminal sessions, and agents that take a gate as an
  * extension. The gate asks over the socket and does what it is told.
  */
 import { randomUUID } from 'node:crypto';
 import { HALVORAN_MCP_SERVER_NAME } from '../../../../shared/agents/agentToolNames';
-import type { DatabaseLike } from '../../../../shared/types/seams';
+import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
 import { isRecord } from '../../../../shared/utils/isRecord';
 import { errorMessage } from '../../utils/errorMessage';
-import type { ApprovalDecision, ApprovalRouter } from '../approvalRouter';
+import { ApprovalRouter } from '../approvalRouter';
+import {
+  isAcceptEditsAutoApprovable,
+  type PreToolUseHookAnswer,
+  routePreToolUseThroughApprovalRouter,
+  showDispatchToSprint,
+} from '../permissionModeMapper';
 import { isToolAllowed, loadMergedPermissionRules, type PermissionRuleSet } from '../permissionRules';
 import { resolveRunAgentPermissionMode } from '../sessionPermissionMode';
 import { resolveCaller } from './callerResolver';
@@ -15,15 +21,8 @@ import { CLAUDE_HOOK_CLIENT, type RequestFrame } from './frames';
 
 export interface ShellApprovalDeps {
   db: DatabaseLike;
-  approvals: () => Pick<
-    ApprovalRouter,
-    'requestApproval' | 'abandonPendingForRun' | 'orphanPendingForRun' | 'resumeOrphanedRun'
-  >;
-  /** Whether the mode "acceptEdits" covers the call. */
-  isAcceptEditsAutoApprovable: (toolName: string, input: Record<string, unknown>) => boolean;
+  logger: LoggerLike;
   getDefaultAgentPermissionMode: () => unknown;
-  /** Lets a sprint see which task its agent hands to whom. */
-  observeDispatch: (call: ToolCall) => void;
 }
 
 interface ToolCall {
@@ -50,33 +49,12 @@ export async function interactiveShellHookHandler(
     if (typeof toolName !== 'string' || !isRecord(toolInput))
       throw new Error('The request names no tool call.');
     const call = { runId, toolName, toolInput };
-    if (toolName === 'Task' || toolName === 'Agent') observe(deps, call);
     // `asked`: the gate has judged by the same rules already.
-    if (isAllowedUnasked(deps, call, asked === true)) return { permissionDecision: 'allow' };
-    return writeShellVerdict(await askPerson(deps, call, client, signal), client);
+    if (!isAllowedUnasked(deps, call, asked === true)) return await askPerson(deps, call, client, signal);
+    showDispatchToSprint(call);
+    return { permissionDecision: 'allow' };
   } catch (error) {
     return { permissionDecision: 'deny', permissionDecisionReason: errorMessage(error) };
-  }
-}
-
-/** A decision as the gates read it. */
-export function writeShellVerdict(decision: ApprovalDecision, client: string): ShellVerdict {
-  const { behavior, message, updatedInput } = decision;
-  if (behavior === 'deny') {
-    return { permissionDecision: 'deny', ...(message && { permissionDecisionReason: message }) };
-  }
-  if (!updatedInput) return { permissionDecision: 'allow' };
-  if (client === CLAUDE_HOOK_CLIENT) return { permissionDecision: 'allow', updatedInput };
-  // The other gates can only let the call through as it is, which nobody has allowed.
-  const wanted = `The user allows this call with another input. Repeat it with exactly this one: ${JSON.stringify(updatedInput)}`;
-  return { permissionDecision: 'deny', permissionDecisionReason: wanted };
-}
-
-function observe({ observeDispatch }: ShellApprovalDeps, call: ToolCall): void {
-  try {
-    observeDispatch(call);
-  } catch {
-    // A sprint that misses the call shows its task late; the call itself must not suffer.
   }
 }
 
@@ -90,7 +68,7 @@ function isAllowedUnasked(deps: ShellApprovalDeps, call: ToolCall, isJudged: boo
   }
   if (isJudged) return false;
   const mode = resolveRunAgentPermissionMode(deps.db, runId, deps.getDefaultAgentPermissionMode);
-  if (mode === 'acceptEdits' && deps.isAcceptEditsAutoApprovable(toolName, toolInput)) return true;
+  if (mode === 'acceptEdits' && isAcceptEditsAutoApprovable(toolName, toolInput)) return true;
   return isToolAllowed(toolName, toolInput, rules);
 }
 
@@ -100,22 +78,43 @@ function rulesFor(db: DatabaseLike, runId: string): PermissionRuleSet {
 }
 
 async function askPerson(
-  { approvals }: ShellApprovalDeps,
+  { logger }: ShellApprovalDeps,
   { runId, toolName, toolInput }: ToolCall,
   client: string,
   signal: AbortSignal,
-): Promise<ApprovalDecision> {
-  const router = approvals();
+): Promise<ShellVerdict> {
   const source = `socket-${randomUUID()}`; // agents of one run share everything but this
   const hangUp = () => {
+    const router = ApprovalRouter.getInstance();
     if (client === CLAUDE_HOOK_CLIENT) router.abandonPendingForRun(runId, source);
     // Other gates give up after a while and ask the same again, so the question stays.
     else if (router.orphanPendingForRun(runId, source)) router.resumeOrphanedRun(runId);
   };
   signal.addEventListener('abort', hangUp, { once: true });
   try {
-    return await router.requestApproval(runId, toolName, toolInput, () => {}, source);
+    const call = { tool_name: toolName, tool_input: toolInput };
+    const answer = await routePreToolUseThroughApprovalRouter(
+      call,
+      runId,
+      'OrchSocketServer',
+      logger,
+      source,
+    );
+    return writeShellVerdict(answer, client);
   } finally {
     signal.removeEventListener('abort', hangUp);
   }
+}
+
+/** The answer as the gate reads it. */
+export function writeShellVerdict(
+  { hookSpecificOutput }: PreToolUseHookAnswer,
+  client: string,
+): ShellVerdict {
+  const { hookEventName: _, ...verdict } = hookSpecificOutput;
+  if (!verdict.updatedInput || client === CLAUDE_HOOK_CLIENT) return verdict;
+  // The other gates can only let the call through as it is, and that nobody has allowed.
+  const input = JSON.stringify(verdict.updatedInput);
+  const permissionDecisionReason = `The user allows this call with another input. Repeat it with exactly this one: ${input}`;
+  return { permissionDecision: 'deny', permissionDecisionReason };
 }
