@@ -1,5 +1,6 @@
 import type { PanelEvent, ToolPanel } from '../types/panels';
 import type { RequestEnvelope } from '../types/requestEnvelope';
+import type { Session, SessionOutputRecord } from '../types/session';
 import type { UpdaterEvent } from '../types/updater';
 import type { PUSH_CHANNELS, REQUEST_CHANNELS } from './channels';
 
@@ -19,14 +20,21 @@ export interface Requests {
 
 /** What a push channel carries. The line comes with whoever pushes. */
 export interface PushedValues {
+  'session:updated': [session: Session];
+  /** Archived, that is: its record stays. */
+  'session:deleted': [session: { id: string }];
+  'sessions:loaded': [sessions: Session[]];
+  'session:output': [output: SessionOutputRecord];
+  'panel:prompt-added': [message: { panelId: string; content: string }];
+  'panel:response-added': [message: { panelId: string; content: string }];
   'panel:created': [panel: ToolPanel];
   'panel:updated': [panel: ToolPanel];
   'panel:deleted': [panel: { panelId: string; sessionId: string }];
   /** `panelId` is null when the session has no panel left. */
   'panel:activeChanged': [change: { sessionId: string; panelId: string | null }];
   'panel:event': [event: PanelEvent];
-  /** What a terminal printed, as it came. */
-  [channel: `halvoran:shell:${string}`]: [output: string];
+  /** What a terminal printed, as it came: the user's own, and that of an agent. */
+  [channel: `halvoran:shell:${string}` | `halvoran:pty:${string}`]: [output: string];
   'main-log': [level: string, message: string];
   'updater:event': [event: UpdaterEvent];
 }

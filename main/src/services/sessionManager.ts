@@ -207,6 +207,12 @@ export class SessionManager extends EventEmitter<SessionEvents> {
     this.announce(Object.assign(session, shown));
   }
 
+  /** A finished turn leaves "completed", which `updateSession` cannot store, and which shows as unread. */
+  restSession(id: string): void {
+    this.db.updateSession(id, { status: 'completed' });
+    this.refreshSessionFromDatabase(id);
+  }
+
   /** Tells of columns that somebody else has written. */
   refreshSessionFromDatabase(id: string): Session | undefined {
     const session = this.getSession(id);
