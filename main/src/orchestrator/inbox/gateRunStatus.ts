@@ -41,3 +41,11 @@ const chatRun = statement<[runId: string, workflow: string]>(`
 export function isChatRun(db: DatabaseLike, runId: string): boolean {
   return chatRun(db).get(runId, QUICK_WORKFLOW_NAME) !== undefined;
 }
+
+const complete = statement<[endedAt: string, now: string, runId: string]>(`
+  UPDATE workflow_runs SET status = 'completed', ended_at = ?, updated_at = ? WHERE id = ? AND status = 'running'`);
+
+export function completeRun(db: DatabaseLike, runId: string, now: string): boolean {
+  assertTransitionAllowed('running', 'completed', runId);
+  return complete(db).run(now, now, runId).changes === 1;
+}

@@ -1,0 +1,35 @@
+import type { QuestionAnswer, QuestionPayload } from '../../../../shared/types/questions';
+
+const REDACTED = '[redacted]';
+const ATTACHMENTS_KEY = '__attachments__';
+
+/** Agents read answers only, so the files that go with one are named in its text. */
+export function embedAttachmentsIntoAnswer(answer: QuestionAnswer): QuestionAnswer {
+  const { attachments = [], ...rest } = answer;
+  if (attachments.length === 0) return answer;
+  const block = [
+    '\n\n<attachments>',
+    'Please look at these files which may provide additional instructions or context:',
+    ...attachments,
+    '</attachments>',
+  ].join('\n');
+  const [first] = Object.entries(answer.answers);
+  const answers = first
+    ? { ...answer.answers, [first[0]]: first[1] + block }
+    : { [ATTACHMENTS_KEY]: block.trimStart() };
+  return { ...rest, answers };
+}
+
+/** The answer as it may be stored. Only the waiting agent gets the real one. */
+export function redactSecretAnswers(answer: QuestionAnswer, questions: QuestionPayload[]): QuestionAnswer {
+  const secrets = new Set(
+    questions.filter(({ isSecret }) => isSecret === true).map(({ question }) => question),
+  );
+  if (secrets.size === 0) return answer;
+  const answers = Object.entries(answer.answers).map(([question, text]) => [
+    question,
+    secrets.has(question) ? REDACTED : text,
+  ]);
+  const { annotations } = answer;
+  return { answers: Object.fromEntries(answers), ...(annotations !== undefined && { annotations }) };
+}

@@ -1,0 +1,98 @@
+import type { QuestionPayload } from '../../../../shared/types/questions';
+import { type DecisionPayload, QUESTION_SOURCE } from '../../../../shared/types/reviews';
+import type { DatabaseLike } from '../../../../shared/types/seams';
+import { statement } from '../../database/statement';
+import {
+  coWriteDecisionReviewItem,
+  dismissReviewItemById,
+  resolveReviewItemById,
+} from '../reviewItemListing';
+
+export interface NewQuestion {
+  id: string;
+  runId: string;
+  toolUseId: string;
+  questions: QuestionPayload[];
+  now: string;
+}
+
+const insert = statement<string[]>(`
+  INSERT INTO questions (id, run_id, tool_use_id, questions_json, status, created_at)
+  VALUES (?, ?, ?, ?, 'pending', ?)`);
+
+/** With its item in the inbox, whose id it answers. */
+export function insertQuestion(db: DatabaseLike, question: NewQuestion): string | null {
+  const { id, runId, toolUseId, questions, now } = question;
+  insert(db).run(id, runId, toolUseId, JSON.stringify(questions), now);
+  const payload: DecisionPayload = { kind: 'decision', gate: 'ask-user-question', questionId: id };
+  const title = questions[0]?.question ?? 'The agent has a question';
+  const body = describeOptions(questions);
+  return coWriteDecisionReviewItem(db, { runId, title, body, source: QUESTION_SOURCE, payload, now });
+}
+
+function describeOptions(questions: QuestionPayload[]): string | null {
+  const lists = questions.map(({ question, options }, position) => {
+    const lines = options.map(
+      ({ label, description }) => `- ${label}${description ? `: ${description}` : ''}`,
+    );
+    return (position === 0 ? lines : [question, '', ...lines]).join('\n');
+  });
+  return lists.filter((list) => list !== '').join('\n\n') || null;
+}
+
+const settle = statement<[status: string, answer: string | null, at: string | null, id: string]>(`
+  UPDATE questions SET status = ?, answer_json = ?, answered_at = ? WHERE id = ? AND status = 'pending'`);
+
+export interface SettledQuestion {
+  /** Null when it was settled in the inbox before. */
+  reviewItemId: string | null;
+}
+
+/** `answerJson` goes into the database, so it holds no secrets. Null when the question was settled before. */
+export function answerQuestion(
+  db: DatabaseLike,
+  { id, runId }: { id: string; runId: string },
+  answerJson: string,
+  now: string,
+): SettledQuestion | null {
+  if (settle(db).run('answered', answerJson, now, id).changes === 0) return null;
+  const itemId = findItem(db, runId, id);
+  return { reviewItemId: itemId && resolveReviewItemById(db, itemId, 'user', 'answered', now, runId) };
+}
+
+/** For a question that nobody waits for any longer. */
+export function timeOutQuestion(
+  db: DatabaseLike,
+  { id, runId }: { id: string; runId: string },
+  now: string,
+): SettledQuestion | null {
+  if (settle(db).run('timed_out', null, null, id).changes === 0) return null;
+  const itemId = findItem(db, runId, id);
+  return {
+    reviewItemId: itemId && dismissReviewItemById(db, itemId, 'system', 'no longer asked', now, runId),
+  };
+}
+
+const itemOfQuestion = statement<[runId: string, questionId: string], { id: string }>(`
+  SELECT id FROM review_items
+  WHERE run_id = ? AND kind = 'decision' AND status = 'pending' AND source = '${QUESTION_SOURCE}'
+    AND CASE WHEN json_valid(payload_json) THEN json_extract(payload_json, '$.questionId') END = ?`);
+
+function findItem(db: DatabaseLike, runId: string, questionId: string): string | null {
+  return itemOfQuestion(db).get(runId, questionId)?.id ?? null;
+}
+
+export interface PendingQuestionRow {
+  id: string;
+  run_id: string;
+  questions_json: string;
+  created_at: string;
+}
+
+const pendingOfRun = statement<[runId: string], PendingQuestionRow>(`
+  SELECT id, run_id, questions_json, created_at FROM questions
+  WHERE status = 'pending' AND run_id = ? ORDER BY created_at, id`);
+
+export function pendingQuestionsOfRun(db: DatabaseLike, runId: string): PendingQuestionRow[] {
+  return pendingOfRun(db).all(runId);
+}

@@ -1,0 +1,139 @@
+import type Database from 'better-sqlite3';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { insertRun, migratedDatabase, projectWithSession, recordingLogger } from '../../../test/builders';
+import type { DesignSessionLaunchDeps } from './design/designSessionLaunch';
+import { isApproveAnswer } from './questionGateEffects';
+import { QuestionRouter } from './questionRouter';
+import { ReviewItemRouter } from './reviewItemRouter';
+import { TaskChangeRouter } from './taskChangeRouter';
+
+let db: Database.Database;
+let questions: QuestionRouter;
+let ideaId: string;
+
+beforeEach(async () => {
+  db = migratedDatabase();
+  projectWithSession(db);
+  ReviewItemRouter.initialize(db);
+  TaskChangeRouter.initialize(db, { logger: recordingLogger() });
+  questions = QuestionRouter.initialize(db, recordingLogger());
+  ideaId = await create('idea', {});
+});
+
+async function create(entityType: 'idea' | 'epic' | 'task', links: object): Promise<string> {
+  const change = { actor: 'agent:planner', entityType, fields: { title: `An ${entityType}` }, ...links };
+  return (await TaskChangeRouter.getInstance().applyChange(1, change)).taskId;
+}
+
+/** A run at the gate of its plan, with an epic and a task that carry the idea on. */
+async function plan(workflow: string, given: object = {}) {
+  const runId = insertRun(db, { workflow, current_step_id: 'approve-plan', seed_idea_id: ideaId, ...given });
+  const epicId = await create('epic', { runId, originatingIdeaId: ideaId });
+  const taskId = await create('task', { runId, parentEpicId: epicId });
+  return { runId, epicId, taskId };
+}
+
+const read = (table: string, column: string, id: string) =>
+  db.prepare(`SELECT ${column} FROM ${table} WHERE id = ?`).pluck().get(id);
+
+async function answer(runId: string, text: string, whenRead: () => unknown = () => {}): Promise<unknown> {
+  const asked = [{ question: 'Approve?', header: '', multiSelect: false, options: [] }];
+  let seen: unknown;
+  const reply = questions.requestQuestion(runId, 'tool use', asked, () => {
+    seen = whenRead();
+  });
+  await questions.respond(questions.getPending()[0]!.id, { answers: { 'Approve?': text } });
+  await reply;
+  return seen;
+}
+
+test('an approved plan stands on the board before its agent reads the answer', async () => {
+  const { runId, epicId, taskId } = await plan('planner');
+  expect(read('tasks', 'approved_at', taskId)).toBeNull();
+  expect(await answer(runId, 'Approve', () => read('tasks', 'approved_at', taskId))).toEqual(
+    expect.any(String),
+  );
+  expect(read('epics', 'approved_at', epicId)).toEqual(expect.any(String));
+  expect(read('ideas', 'decomposed_at', ideaId)).toEqual(expect.any(String));
+  expect(read('workflow_runs', 'status', runId)).toBe('completed');
+
+  const approvedAt = read('workflow_runs', 'plan_approved_at', runId);
+  await questions.promotePendingDraftsForRun(runId);
+  expect(read('workflow_runs', 'plan_approved_at', runId)).toBe(approvedAt);
+});
+
+test.each([
+  ['Revise', 1],
+  ['Reject the second task only', 1],
+  ['Reject', 0],
+])('after "%s" the drafts left are %i', async (text, left) => {
+  const { runId, taskId } = await plan('planner');
+  await answer(runId, text);
+  expect(
+    db.prepare('SELECT COUNT(*) FROM tasks WHERE id = ? AND approved_at IS NULL').pluck().get(taskId),
+  ).toBe(left);
+  expect(read('ideas', 'decomposed_at', ideaId)).toBeNull();
+  expect(read('workflow_runs', 'plan_approved_at', runId)).toBeNull();
+});
+
+test('a flow that builds its plan goes on, and an idea without epics and tasks stays', async () => {
+  const { runId } = await plan('ship');
+  const untouched = await create('idea', { runId });
+  await answer(runId, 'Approve');
+  expect(read('workflow_runs', 'status', runId)).toBe('running');
+  expect(read('ideas', 'decomposed_at', ideaId)).toEqual(expect.any(String));
+  expect(read('ideas', 'decomposed_at', untouched)).toBeNull();
+});
+
+test('a planner with an open decision is not done yet', async () => {
+  const { runId } = await plan('planner');
+  const guard = {
+    op: 'create',
+    actor: 'agent:planner',
+    kind: 'decision',
+    title: 'Too large?',
+    blocking: true,
+  } as const;
+  await ReviewItemRouter.getInstance().applyReviewItem(1, { ...guard, runId });
+  await answer(runId, 'Approve');
+  expect(read('workflow_runs', 'status', runId)).toBe('running');
+});
+
+test('a plan that could not be shown whole can be approved again, and its agent gets the answer', async () => {
+  const { runId, taskId } = await plan('planner');
+  db.exec(`CREATE TRIGGER broken BEFORE UPDATE ON tasks BEGIN SELECT RAISE(ABORT, 'disk full'); END`);
+  await answer(runId, 'Approve');
+  expect(read('workflow_runs', 'plan_approved_at', runId)).toBeNull();
+  db.exec('DROP TRIGGER broken');
+  await answer(runId, 'Approve');
+  expect(read('tasks', 'approved_at', taskId)).toEqual(expect.any(String));
+});
+
+test.each<[answers: string[], isApproval: boolean]>([
+  [[' APPROVE '], true],
+  [['Approve → design mode'], true],
+  [['Approve, but revise the title'], false],
+  [['Approve', 'Reject'], false],
+  [['Looks good'], false],
+  [[], false],
+])('is %j an approval: %s', (texts, isApproval) => {
+  expect(isApproveAnswer({ answers: Object.fromEntries(texts.entries()) })).toBe(isApproval);
+});
+
+test('a design session that cannot start is taken back and reported', async () => {
+  const runId = insertRun(db, { workflow: 'planner', current_step_id: 'approve-idea', seed_idea_id: ideaId });
+  const deps = {
+    validateIdeaLink: vi.fn(() => ({ ok: true }) as const),
+    createDesignSession: vi.fn(() => ({ sessionId: 'design', runId: 'chat', worktreePath: '/w' })),
+    kickoffDesignPanel: vi.fn(() => Promise.reject(new Error('panel creation failed'))),
+    dismissSession: vi.fn(),
+    reportLaunchFailure: vi.fn(),
+  } satisfies DesignSessionLaunchDeps;
+  questions.setDesignSessionLaunchDeps(deps);
+  await answer(runId, 'Approve → design mode');
+  expect(deps.validateIdeaLink).toHaveBeenCalledWith(ideaId, 1, runId);
+  expect(deps.createDesignSession).toHaveBeenCalledTimes(1);
+  expect(deps.dismissSession).toHaveBeenCalledWith('design');
+  const failure = { projectId: 1, ideaId, runId, error: 'panel creation failed' };
+  expect(deps.reportLaunchFailure.mock.calls).toEqual([[failure]]);
+});

@@ -1,0 +1,145 @@
+/**
+ * Two questions decide more than what their agent reads: whether a plan becomes work on the board, and whether an
+ * idea is designed first. The run's current step tells which question it is, so an agent reports the step before
+ * it asks.
+ */
+import type { QuestionAnswer } from '../../../shared/types/questions';
+import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
+import { APPROVE_PLAN_STEP_ID, runIsPlanGated } from '../../../shared/workflows/planGate';
+import { statement } from '../database/statement';
+import { awaitsPlanApproval } from './backlog/planGate';
+import { type DesignSessionLaunchDeps, launchDesignSession } from './design/designSessionLaunch';
+import { completeRun } from './inbox/gateRunStatus';
+import { countPendingBlockingReviewItems } from './reviewItemListing';
+import { emitRunStatusChanged } from './rpc/events';
+import {
+  listRunCreatedEpicIds,
+  listRunCreatedTaskIds,
+  listRunDecomposedIdeaIds,
+  listRunOwnedIdeaIds,
+} from './runEntityOwnership';
+import { TaskChangeRouter } from './taskChangeRouter';
+
+export interface QuestionGateDeps {
+  db: DatabaseLike;
+  logger: LoggerLike;
+  design?: DesignSessionLaunchDeps;
+}
+
+const APPROVE_IDEA_STEP_ID = 'approve-idea';
+/** The option as the planner's document presents it. */
+export const DESIGN_MODE_OPTION = 'Approve → design mode';
+/** For the planner its gate is the end; other flows go on to build what was planned. */
+const FLOW_THAT_ENDS_WITH_ITS_PLAN = 'planner';
+
+interface AskingRun {
+  projectId: number;
+  stepId: string | null;
+  steps: string | null;
+  workflowName: string | null;
+}
+
+const askingRun = statement<[runId: string], AskingRun>(`
+  SELECT run.project_id AS projectId, run.current_step_id AS stepId, run.steps_snapshot_json AS steps,
+    workflows.name AS workflowName
+  FROM workflow_runs run LEFT JOIN workflows ON workflows.id = run.workflow_id
+  WHERE run.id = ?`);
+
+export async function applyGateAnswer(
+  deps: QuestionGateDeps,
+  runId: string,
+  answer: QuestionAnswer,
+): Promise<void> {
+  const run = askingRun(deps.db).get(runId);
+  if (run?.stepId === APPROVE_PLAN_STEP_ID && runIsPlanGated(run.steps, run.workflowName ?? '')) {
+    if (isApproveAnswer(answer)) await approvePlan(deps.db, runId, run);
+    else if (isChosen(answer, 'Reject')) {
+      await TaskChangeRouter.getInstance().deleteRunCreatedEntities(run.projectId, runId);
+    }
+  }
+  if (run?.stepId === APPROVE_IDEA_STEP_ID && isChosen(answer, DESIGN_MODE_OPTION)) {
+    await launchDesignModeOnFork(deps, runId, run.projectId);
+  }
+}
+
+/** In doubt it is none: what an approval brings about cannot be taken back. */
+export function isApproveAnswer({ answers }: QuestionAnswer): boolean {
+  const texts = Object.values(answers).map((text) => text.trim().toLowerCase());
+  return (
+    texts.some((text) => text.startsWith('approve')) &&
+    !texts.some((text) => text.includes('revise') || text.includes('reject'))
+  );
+}
+
+/** The option itself, alone on the answer's first line. Attached files are named below it. */
+function isChosen({ answers }: QuestionAnswer, option: string): boolean {
+  return Object.values(answers).some(
+    (text) => text.trimStart().split('\n')[0]?.trim().toLowerCase() === option.toLowerCase(),
+  );
+}
+
+async function approvePlan(db: DatabaseLike, runId: string, run: AskingRun): Promise<void> {
+  await promotePendingDraftsForRun(db, runId);
+  await retireDecomposedIdeas(db, runId);
+  // A run that has ended shows no open items, so one that still has some goes on until they are settled.
+  const isDone =
+    run.workflowName === FLOW_THAT_ENDS_WITH_ITS_PLAN && countPendingBlockingReviewItems(db, runId) === 0;
+  if (isDone && completeRun(db, runId, new Date().toISOString())) emitRunStatusChanged(runId, 'completed');
+}
+
+const stampPlanApproval = statement<[now: string, runId: string]>(
+  'UPDATE workflow_runs SET plan_approved_at = ? WHERE id = ? AND plan_approved_at IS NULL',
+);
+const withdrawPlanApproval = statement<[runId: string, now: string]>(
+  'UPDATE workflow_runs SET plan_approved_at = NULL WHERE id = ? AND plan_approved_at = ?',
+);
+const draftOf = {
+  epic: statement<[id: string], unknown>('SELECT 1 FROM epics WHERE id = ? AND approved_at IS NULL'),
+  task: statement<[id: string], unknown>('SELECT 1 FROM tasks WHERE id = ? AND approved_at IS NULL'),
+};
+
+export async function promotePendingDraftsForRun(db: DatabaseLike, runId: string): Promise<void> {
+  if (!awaitsPlanApproval(db, runId)) return;
+  const now = new Date().toISOString();
+  if (stampPlanApproval(db).run(now, runId).changes === 0) return;
+  const created = [
+    ...listRunCreatedEpicIds(db, runId).map((taskId) => ({ taskId, entityType: 'epic' }) as const),
+    ...listRunCreatedTaskIds(db, runId).map((taskId) => ({ taskId, entityType: 'task' }) as const),
+  ];
+  const drafts = created.filter(({ taskId, entityType }) => draftOf[entityType](db).get(taskId));
+  const projectId = askingRun(db).get(runId)!.projectId;
+  try {
+    for (const draft of drafts) {
+      const change = {
+        ...draft,
+        actor: 'orchestrator',
+        runId,
+        approved: true,
+        kind: 'plan-approved',
+      } as const;
+      await TaskChangeRouter.getInstance().applyChange(projectId, change);
+    }
+  } catch (error) {
+    // Otherwise the rest would stay hidden for good: a plan is only approved once.
+    withdrawPlanApproval(db).run(runId, now);
+    throw error;
+  }
+}
+
+export async function retireDecomposedIdeas(db: DatabaseLike, runId: string): Promise<void> {
+  const projectId = askingRun(db).get(runId)?.projectId;
+  if (projectId === undefined) return;
+  for (const ideaId of listRunDecomposedIdeaIds(db, runId)) {
+    await TaskChangeRouter.getInstance().retireIdeaToDecomposed(projectId, ideaId);
+  }
+}
+
+async function launchDesignModeOnFork(
+  deps: QuestionGateDeps,
+  runId: string,
+  projectId: number,
+): Promise<void> {
+  const [ideaId] = listRunOwnedIdeaIds(deps.db, runId); // its seed, or the first one that it wrote down itself
+  if (deps.design && ideaId) return launchDesignSession(deps.design, { projectId, ideaId, runId });
+  deps.logger.warn('[QuestionRouter] No design session could be started', { runId, ideaId });
+}

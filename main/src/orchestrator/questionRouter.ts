@@ -1,0 +1,327 @@
+import { randomUUID } from 'node:crypto';
+import { EventEmitter } from 'node:events';
+import type PQueue from 'p-queue';
+import type { QuestionAnswer, QuestionAnsweredEvent, QuestionPayload } from '../../../shared/types/questions';
+import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
+import { TERMINAL_RUN_STATUSES } from '../../../shared/workflows/runStateMachine';
+import { errorMessage } from '../utils/errorMessage';
+import type { DesignSessionLaunchDeps } from './design/designSessionLaunch';
+import { isChatRun, moveRun, readRunStatus } from './inbox/gateRunStatus';
+import { embedAttachmentsIntoAnswer, redactSecretAnswers } from './inbox/questionAnswers';
+import { recoverQuestions } from './inbox/questionRecovery';
+import { buildSelfHealTags } from './inbox/questionSelfHeal';
+import {
+  answerQuestion,
+  insertQuestion,
+  pendingQuestionsOfRun,
+  timeOutQuestion,
+} from './inbox/questionTable';
+import { type Gate, type RunGates, RunNotRunningError, runGatesOf } from './inbox/runGates';
+import { makeLoggerLike } from './loggerLike';
+import {
+  applyGateAnswer,
+  promotePendingDraftsForRun,
+  type QuestionGateDeps,
+  retireDecomposedIdeas,
+} from './questionGateEffects';
+import { buildAskUserQuestionRecoveryGate, coWriteDecisionReviewItem } from './reviewItemListing';
+import { emitReviewItemChangedById } from './reviewItemRouter';
+import { emitGuarded, emitRunStatusChanged } from './rpc/events';
+import { emitSeamError } from './telemetrySink';
+
+export { embedAttachmentsIntoAnswer, redactSecretAnswers } from './inbox/questionAnswers';
+export * from './inbox/questionSelfHeal';
+export { RunNotRunningError };
+
+export interface QuestionRequest {
+  id: string;
+  runId: string;
+  toolUseId: string;
+  questions: QuestionPayload[];
+  /** Milliseconds since 1970. */
+  timestamp: number;
+}
+
+export class QuestionNotFoundError extends Error {
+  override readonly name = 'QuestionNotFoundError';
+
+  constructor(questionId: string) {
+    super(`No pending question found with id ${questionId}`);
+  }
+}
+
+/** Questions whose agent waits, from the moment it asks. */
+interface Ask extends Gate {
+  kind: 'question';
+  request: QuestionRequest;
+  /** Stands before a person, with a row of its own. Until then it waits for its turn. */
+  isOpen: boolean;
+  release: (answer: QuestionAnswer) => void;
+  socketReply: (answer: QuestionAnswer) => void;
+}
+
+export interface ClearOptions {
+  /** The agent ended before anybody answered: the question stays in the inbox, and its answer goes to the run. */
+  preserveGates?: boolean;
+}
+
+const UNANSWERED: QuestionAnswer = { answers: {} };
+
+/**
+ * Every question that an agent asks a person in the middle of its work. Its run stands still until the answer.
+ *
+ * Emits "questionCreated" with the request and "questionAnswered" with {questionId, runId, status}, each after
+ * the commit; the latter also for questions that nobody waits for any longer.
+ */
+export class QuestionRouter extends EventEmitter {
+  private static instance: QuestionRouter | undefined;
+  private readonly asks = new Map<string, Ask>();
+  private readonly gates: RunGates;
+  private readonly gateDeps: QuestionGateDeps;
+
+  private constructor(
+    private readonly db: DatabaseLike,
+    private readonly logger: LoggerLike,
+  ) {
+    super();
+    this.setMaxListeners(0);
+    this.gates = runGatesOf(db);
+    this.gateDeps = { db, logger };
+  }
+
+  static initialize(db: DatabaseLike, logger: LoggerLike = makeLoggerLike()): QuestionRouter {
+    QuestionRouter.instance = new QuestionRouter(db, logger);
+    return QuestionRouter.instance;
+  }
+
+  static getInstance(): QuestionRouter {
+    if (QuestionRouter.instance) return QuestionRouter.instance;
+    throw new Error('QuestionRouter has not been initialized. Start-up does so once the run queues exist.');
+  }
+
+  /** How a design session is started when somebody chooses one at the gate of an idea. */
+  setDesignSessionLaunchDeps(deps: DesignSessionLaunchDeps): void {
+    this.gateDeps.design = deps;
+  }
+
+  /**
+   * Waits for a person's answer, however long it takes; an empty one means that nobody will answer. `source`
+   * names the agent, so that its end settles only what it asked.
+   */
+  requestQuestion(
+    runId: string,
+    toolUseId: string,
+    questions: QuestionPayload[],
+    socketReply: (answer: QuestionAnswer) => void,
+    source?: string,
+  ): Promise<QuestionAnswer> {
+    return new Promise((release, reject) => {
+      const request = { id: randomUUID(), runId, toolUseId, questions, timestamp: Date.now() };
+      const ask: Ask = { kind: 'question', runId, source, request, isOpen: false, release, socketReply };
+      this.asks.set(request.id, ask);
+      const isWanted = () => this.asks.has(request.id);
+      this.gates
+        .admit(ask, isWanted, () => this.open(ask))
+        .catch((error) => {
+          this.asks.delete(request.id);
+          reject(error);
+        });
+    });
+  }
+
+  /** Resolves once the answer is stored, what it decides has been done, and the agent has it. */
+  async respond(questionId: string, answer: QuestionAnswer): Promise<void> {
+    const ask = this.asks.get(questionId);
+    if (!ask?.isOpen) throw new QuestionNotFoundError(questionId);
+    const given = embedAttachmentsIntoAnswer(answer);
+    const announce = this.store(ask, given);
+    this.remove(ask); // before anything is awaited, so that a second answer finds nothing
+    announce();
+
+    try {
+      // The agent looks at the plan as soon as it reads the answer.
+      await applyGateAnswer(this.gateDeps, ask.runId, given);
+    } catch (error) {
+      this.warn(`the answer to ${questionId} could not be carried out`, error);
+    }
+    ask.release(given);
+    this.attempt('respond', questionId, () => ask.socketReply(given));
+    this.announceSettled(ask.request, 'answered');
+  }
+
+  getPending(): QuestionRequest[] {
+    return [...this.asks.values()].filter(({ isOpen }) => isOpen).map(({ request }) => request);
+  }
+
+  getQuestionQueue(runId: string): PQueue {
+    return this.gates.queueOf(runId);
+  }
+
+  /** The run or its agents have ended. It rests, so that a person can take it further; a chat just goes on. */
+  clearPendingForRun(runId: string, options: ClearOptions = {}): void {
+    const isChat = this.attempt('clearPending', runId, () => isChatRun(this.db, runId)) ?? false;
+    this.endAsks(runId, this.asksOf(runId), { ...options, preserveGates: options.preserveGates && !isChat });
+    this.attempt('clearPending', runId, () => {
+      for (const { id } of pendingQuestionsOfRun(this.db, runId)) this.timeOut({ id, runId })?.();
+    });
+    this.move(runId, isChat ? 'running' : 'awaiting_review');
+  }
+
+  /** One agent of the run has ended; the others go on. */
+  clearPendingForSource(runId: string, source: string, options: ClearOptions = {}): void {
+    const asks = this.asksOf(runId, source);
+    this.endAsks(runId, asks, options);
+    if (asks.some(({ isOpen }) => isOpen) && this.gates.openGatesOf(runId).length === 0)
+      this.move(runId, 'running');
+  }
+
+  /** At start-up: nobody waits any longer for the answers to what the last process left open. */
+  recoverStaleAwaitingInput(): void {
+    recoverQuestions(this.db);
+  }
+
+  /** Puts the plan of a run on the board, once. Nothing happens for runs without a gate for their plan. */
+  promotePendingDraftsForRun(runId: string): Promise<void> {
+    return promotePendingDraftsForRun(this.db, runId);
+  }
+
+  /** Takes the ideas off the board that the run's epics and tasks carry on. */
+  retireDecomposedIdeas(runId: string): Promise<void> {
+    return retireDecomposedIdeas(this.db, runId);
+  }
+
+  private asksOf(runId: string, source?: string): Ask[] {
+    const isMeant = (ask: Ask) => ask.runId === runId && (source === undefined || ask.source === source);
+    return [...this.asks.values()].filter(isMeant);
+  }
+
+  private open(ask: Ask): void {
+    const { request } = ask;
+    const { id, runId, toolUseId, questions } = request;
+    request.timestamp = Date.now();
+    const now = new Date(request.timestamp).toISOString();
+    const { reviewItemId, isParked, retire } = this.db.transaction(() => {
+      const retire =
+        readRunStatus(this.db, runId) === 'awaiting_input' ? this.retireEarlier(runId, now) : undefined;
+      const reviewItemId = insertQuestion(this.db, { id, runId, toolUseId, questions, now });
+      return { reviewItemId, isParked: moveRun(this.db, runId, 'running', 'awaiting_input', now), retire };
+    })();
+
+    ask.isOpen = true;
+    this.gates.opened(ask);
+    retire?.();
+    if (isParked) emitRunStatusChanged(runId, 'awaiting_input');
+    emitGuarded(this, 'questionCreated', request);
+    if (reviewItemId) emitReviewItemChangedById(this.db, reviewItemId, 'created');
+  }
+
+  /**
+   * An agent that asks while its run still waits for an answer has given up on the earlier question. Belongs
+   * into a transaction; the function it answers releases whoever waited.
+   */
+  private retireEarlier(runId: string, now: string): () => void {
+    const rows = pendingQuestionsOfRun(this.db, runId);
+    const settled = rows.map(({ id }) => ({
+      id,
+      ask: this.asks.get(id),
+      ...timeOutQuestion(this.db, { id, runId }, now),
+    }));
+    return () => {
+      for (const { id, ask, reviewItemId } of settled) {
+        if (ask) this.remove(ask);
+        ask?.release(UNANSWERED);
+        this.announceSettled({ id, runId }, 'timed_out');
+        if (reviewItemId) emitReviewItemChangedById(this.db, reviewItemId, 'dismissed');
+      }
+      const connected = settled.filter(({ ask }) => ask).length;
+      const tags = buildSelfHealTags(
+        rows.map(({ created_at }) => created_at),
+        connected,
+        Date.now(),
+      );
+      emitSeamError('question-gate', new Error('A run that waited for an answer was asked anew'), tags);
+    };
+  }
+
+  /** In one transaction; the function it answers tells of it. */
+  private store({ request }: Ask, answer: QuestionAnswer): () => void {
+    const { runId, questions } = request;
+    const now = new Date().toISOString();
+    const stored = JSON.stringify(redactSecretAnswers(answer, questions));
+    const { settled, isResumed } = this.db.transaction(() => ({
+      settled: answerQuestion(this.db, request, stored, now),
+      isResumed: moveRun(this.db, runId, 'awaiting_input', 'running', now),
+    }))();
+    return () => {
+      if (isResumed) emitRunStatusChanged(runId, 'running');
+      if (settled?.reviewItemId) emitReviewItemChangedById(this.db, settled.reviewItemId, 'resolved');
+    };
+  }
+
+  private endAsks(runId: string, asks: Ask[], { preserveGates }: ClearOptions): void {
+    if (preserveGates && asks.length > 0) this.keepAnswerable(runId, asks);
+    for (const ask of asks) {
+      this.remove(ask);
+      const announce = ask.isOpen ? this.timeOut(ask.request) : undefined;
+      ask.release(UNANSWERED);
+      announce?.();
+    }
+  }
+
+  private keepAnswerable(runId: string, asks: Ask[]): void {
+    const reviewItemId = this.attempt('clearPending', runId, () => {
+      const status = readRunStatus(this.db, runId);
+      if (TERMINAL_RUN_STATUSES.some((terminal) => terminal === status)) return null;
+      const questions = asks.flatMap(({ request }) => request.questions);
+      const gate = buildAskUserQuestionRecoveryGate(runId, questions, new Date().toISOString());
+      return this.db.transaction(() => coWriteDecisionReviewItem(this.db, gate))();
+    });
+    if (reviewItemId) emitReviewItemChangedById(this.db, reviewItemId, 'created');
+  }
+
+  private timeOut(question: { id: string; runId: string }): (() => void) | undefined {
+    const now = new Date().toISOString();
+    const settled = this.attempt('clearPending', question.id, () =>
+      this.db.transaction(() => timeOutQuestion(this.db, question, now))(),
+    );
+    if (!settled) return undefined;
+    return () => {
+      this.announceSettled(question, 'timed_out');
+      if (settled.reviewItemId) emitReviewItemChangedById(this.db, settled.reviewItemId, 'dismissed');
+    };
+  }
+
+  private remove(ask: Ask): void {
+    this.asks.delete(ask.request.id);
+    if (ask.isOpen) this.gates.closed(ask);
+  }
+
+  private move(runId: string, to: 'running' | 'awaiting_review'): void {
+    const now = new Date().toISOString();
+    const isMoved = this.attempt('clearPending', runId, () =>
+      moveRun(this.db, runId, 'awaiting_input', to, now),
+    );
+    if (isMoved) emitRunStatusChanged(runId, to);
+  }
+
+  private announceSettled(
+    { id, runId }: { id: string; runId: string },
+    status: 'answered' | 'timed_out',
+  ): void {
+    emitGuarded(this, 'questionAnswered', { questionId: id, runId, status } satisfies QuestionAnsweredEvent);
+  }
+
+  /** What fails here must not leave an agent waiting. */
+  private attempt<Result>(operation: string, id: string, work: () => Result): Result | undefined {
+    try {
+      return work();
+    } catch (error) {
+      this.warn(`${operation} failed for ${id}`, error);
+      return undefined;
+    }
+  }
+
+  private warn(what: string, error: unknown): void {
+    this.logger.warn(`[QuestionRouter] ${what}: ${errorMessage(error)}`);
+  }
+}
