@@ -3,13 +3,15 @@ import { STAGE_POSITIONS, type TaskChangedEvent } from '../../../shared/types/ba
 import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
 import { statement } from '../database/statement';
 import { inBackground } from '../utils/background';
-import type { ReviewItemRouter } from './reviewItemRouter';
+import type { DismissReviewItem, ResolveReviewItem } from './reviewItemRouter';
 import { TASK_ALL_CHANNEL, taskChangeEvents } from './taskChangeRouter';
 
 export interface HumanTaskCloserDeps {
   db: DatabaseLike;
   logger: LoggerLike;
-  reviewItems: Pick<ReviewItemRouter, 'applyReviewItem'>;
+  reviewItems: {
+    applyReviewItem(projectId: number, change: ResolveReviewItem | DismissReviewItem): Promise<unknown>;
+  };
   events?: EventEmitter;
 }
 

@@ -34,7 +34,13 @@ import { writeChange } from './backlog/writeChange';
 import { makeLoggerLike } from './loggerLike';
 
 export { TASK_ALL_CHANNEL, taskChangeEvents, taskProjectChannel } from './backlog/announcements';
-export type { CreateEntity, DeleteEntity, TaskChange, TaskChangeResult } from './backlog/changes';
+export type {
+  CreateEntity,
+  DeleteEntity,
+  TaskChange,
+  TaskChangeResult,
+  UpdateEntity,
+} from './backlog/changes';
 export type { BacklogNeighbours } from './backlog/neighbours';
 
 /**

@@ -1,0 +1,26 @@
+import type { BootHooks } from './bootSteps';
+import type { AppServices } from './ipc/services';
+import { registerBacklogTools } from './orchestrator/backlog/agentTools';
+import { makeDatabaseLike } from './orchestrator/databaseLike';
+import { attachHumanTaskReviewItemCloser } from './orchestrator/humanTaskReviewItemCloser';
+import {
+  type DismissReviewItem,
+  type ResolveReviewItem,
+  ReviewItemRouter,
+} from './orchestrator/reviewItemRouter';
+import { SprintLaneStore } from './orchestrator/sprintLaneStore';
+import { TaskChangeRouter } from './orchestrator/taskChangeRouter';
+
+/** The writers of the board and of its sprints. Everybody else reaches them through `getInstance()`. */
+export function createBacklog({ databaseService, logger }: AppServices): BootHooks {
+  const db = makeDatabaseLike(databaseService);
+  const applyReviewItem = (projectId: number, change: ResolveReviewItem | DismissReviewItem) =>
+    ReviewItemRouter.getInstance().applyReviewItem(projectId, change);
+  const router = TaskChangeRouter.initialize(db, { logger, dismissReviewItem: applyReviewItem });
+  SprintLaneStore.initialize(db, { logger });
+  registerBacklogTools({ db, logger });
+  return {
+    recover: { backlog: () => router.sweepStaleDerivedStageTasks() },
+    stop: attachHumanTaskReviewItemCloser({ db, logger, reviewItems: { applyReviewItem } }),
+  };
+}
