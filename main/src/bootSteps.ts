@@ -6,6 +6,7 @@ import type { AppServices } from './ipc/services';
 import { composePermissionTrust, honourProjectTrust } from './permissionTrustComposition';
 import { createPlatformServices } from './platformComposition';
 import type { QuitHooks } from './quitDrain';
+import { composeRunControl } from './runControlComposition';
 import { restoreSessions } from './sessionComposition';
 import { createSettingsAndLogger } from './settingsComposition';
 import { connectTelemetryAndSettings } from './telemetryComposition';
@@ -52,7 +53,7 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('agent managers'),
   essential('workflow registry', createWorkflows, composePermissionTrust),
   feature('verification'),
-  feature('runs'),
+  feature('runs', composeRunControl),
   feature('features'),
   feature('RPC setters'),
   essential('request handlers'),

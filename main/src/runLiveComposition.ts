@@ -1,0 +1,104 @@
+import type { BacklogEntityType } from '../../shared/types/backlog';
+import type { DatabaseLike, LoggerLike } from '../../shared/types/seams';
+import type { RunStatus } from '../../shared/workflows/runStateMachine';
+import { statement } from './database/statement';
+import { selectIdeaAttachments, selectTaskById } from './orchestrator/backlogReadModel';
+import { emitRunStatusChanged } from './orchestrator/rpc/events';
+import type { TaskChangeRouter } from './orchestrator/taskChangeRouter';
+import type { SubstrateDispatchFacade } from './services/substrateDispatchFacade';
+import { errorMessage } from './utils/errorMessage';
+
+type StepStatus = 'running' | 'done' | 'skipped' | 'failed';
+
+export interface RunExecutorSeamsDeps {
+  db: DatabaseLike;
+  backlog: Pick<TaskChangeRouter, 'deleteRunCreatedEntities'>;
+  transitionToFailed: (runId: string, fromStatus: RunStatus, errorMessage: string) => unknown;
+  /** The step that a message about the whole run is about; null where the flow begins at none we know. */
+  resolveRunLevelStepId: (currentStepId: string | null, workflowName: string) => string | null;
+  recordStep: (runId: string, stepId: string, status: StepStatus) => unknown;
+  logger: LoggerLike;
+}
+
+export interface IdeaBody {
+  type: BacklogEntityType;
+  title: string;
+  summary: string | null;
+  body: string | null;
+  scope: string | null;
+  ref: string;
+  /** Null for epics and tasks, which have none. */
+  attachments: { name: string; path: string }[] | null;
+}
+
+const runOf = statement<
+  [runId: string],
+  { projectId: number | null; workflowName: string; currentStepId: string | null }
+>(`
+  SELECT runs.project_id AS projectId, workflows.name AS workflowName, runs.current_step_id AS currentStepId
+  FROM workflow_runs runs JOIN workflows ON workflows.id = runs.workflow_id
+  WHERE runs.id = ?`);
+
+/** What the run executor asks of the rest of the program. */
+export function makeRunExecutorSeams(deps: RunExecutorSeamsDeps) {
+  const { db, backlog, logger } = deps;
+  /** What the run had drafted for a plan that nobody has approved belongs to nobody now. */
+  const sweepDrafts = async (runId: string) => {
+    const projectId = runOf(db).get(runId)?.projectId;
+    if (typeof projectId === 'number') await backlog.deleteRunCreatedEntities(projectId, runId);
+  };
+  return {
+    lifecycleTransitions: {
+      failed(runId: string, fromStatus: RunStatus, message: string): void {
+        deps.transitionToFailed(runId, fromStatus, message);
+        emitRunStatusChanged(runId, 'failed');
+        sweepDrafts(runId).catch((error: unknown) => {
+          const context = { runId, error: errorMessage(error) };
+          logger.error('[Main] failed-seam pending-draft sweep rejected', context);
+        });
+      },
+    },
+    stepTransitionEmitter: {
+      /** A run that is driven anew keeps its step, so that its timeline does not begin again. */
+      emit(runId: string, status: StepStatus): void {
+        const run = runOf(db).get(runId);
+        const stepId = run && deps.resolveRunLevelStepId(run.currentStepId, run.workflowName);
+        if (stepId) deps.recordStep(runId, stepId, status);
+      },
+    },
+    ideaBodyReader: {
+      read(id: string): IdeaBody | null {
+        const item = selectTaskById(db, id);
+        if (!item) return null;
+        const { type, title, summary, body, scope, ref } = item;
+        const attachments =
+          type === 'idea' ? selectIdeaAttachments(db, id).map(({ name, path }) => ({ name, path })) : null;
+        return { type, title, summary, body, scope, ref, attachments };
+      },
+    },
+  };
+}
+
+export interface TurnStartWaiter {
+  /** Fulfils at most once, and never rejects. */
+  started: Promise<void>;
+  cancel: () => void;
+}
+
+/** Tells when the next turn of a run has begun. Some runtimes never say so: cancel it after a while. */
+export function awaitTurnStart(
+  facade: Pick<SubstrateDispatchFacade, 'on' | 'off'>,
+  runId: string,
+): TurnStartWaiter {
+  let cancel = () => {};
+  const started = new Promise<void>((resolve) => {
+    const listener = ({ panelId }: { panelId: string }) => {
+      if (panelId !== runId) return; // a run is the panel of its own agents
+      cancel();
+      resolve();
+    };
+    cancel = () => void facade.off('spawned', listener);
+    facade.on('spawned', listener);
+  });
+  return { started, cancel };
+}
