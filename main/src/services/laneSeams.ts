@@ -1,0 +1,59 @@
+/**
+ * What the program asks of single lanes beyond what every runtime manager offers. Managers are known by their
+ * operations and never by their class, so that the scripted agents of a demonstration can stand in for any of them.
+ */
+
+/** Where agents reach the system's own tools. */
+export interface ToolServerAddress {
+  orchSocketPath: string;
+  bridgeScriptPath: string;
+  nodeExecutablePath: string;
+}
+
+export interface CodexSdkManagerLike {
+  setHalvoranMcpRuntimeConfig(address: ToolServerAddress): void;
+  setApprovalRouterProvider(provider: () => unknown): void;
+  setQuestionRouterProvider(provider: () => unknown): void;
+  getCodexModelCatalog(): Promise<unknown>;
+  detectChatGptAccount(): Promise<unknown>;
+  abortInFlightTurn(identity: string): Promise<void>;
+}
+
+export interface OmpSdkManagerLike {
+  setHalvoranMcpRuntimeConfig(address: ToolServerAddress): void;
+  setQuestionRouterProvider(provider: () => unknown): void;
+}
+
+/** The terminals of Codex and OMP. */
+export interface TerminalManagerLike {
+  /** Types a whole message into the agent's own composer and sends it. */
+  relayUserTurn(panelId: string, text: string): void;
+  resizePanel(panelId: string, cols: number, rows: number): void;
+}
+
+export const isCodexSdkManagerLike = offering<CodexSdkManagerLike>({
+  setHalvoranMcpRuntimeConfig: true,
+  setApprovalRouterProvider: true,
+  setQuestionRouterProvider: true,
+  getCodexModelCatalog: true,
+  detectChatGptAccount: true,
+  abortInFlightTurn: true,
+});
+
+export const isOmpSdkManagerLike = offering<OmpSdkManagerLike>({
+  setHalvoranMcpRuntimeConfig: true,
+  setQuestionRouterProvider: true,
+});
+
+const isTerminalManagerLike = offering<TerminalManagerLike>({ relayUserTurn: true, resizePanel: true });
+export const isCodexPtyManagerLike = isTerminalManagerLike;
+export const isOmpPtyManagerLike = isTerminalManagerLike;
+
+/** A check for all operations of the interface; one that is forgotten does not compile. */
+function offering<Seams extends object>(
+  operations: Record<keyof Seams, true>,
+): (manager: object) => manager is Seams {
+  const names = Object.keys(operations);
+  return (manager): manager is Seams =>
+    names.every((name) => typeof Reflect.get(manager, name) === 'function');
+}
