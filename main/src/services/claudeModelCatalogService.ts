@@ -1,0 +1,79 @@
+import type { ModelInfo } from '@anthropic-ai/claude-agent-sdk';
+import { AGENT_MODEL_ALIASES, resolveModelAlias } from '../../../shared/agents';
+import { askClaude, type ClaudeAgentAccess } from './claudeQuestion';
+
+export interface ClaudeCatalogModel {
+  /** What a selection stores. */
+  id: string;
+  resolvedModel?: string;
+  label: string;
+  /** May be empty. */
+  description: string;
+}
+
+export interface ClaudeModelCatalog {
+  models: ClaudeCatalogModel[];
+  /** Null leaves it to the agent. */
+  defaultModel: string | null;
+}
+
+export const CLAUDE_CATALOG_LIMIT = 12;
+
+/** A picker that opens again must not start another process each time. */
+const FRESH_MS = 10 * 60_000;
+
+/** What pickers show above the catalogue, and the words for no choice at all. */
+const SHOWN_ALREADY = new Set(
+  ['auto', 'default', ...AGENT_MODEL_ALIASES.flatMap((alias) => [alias, resolveModelAlias(alias)])].map(
+    (model) => model.toLowerCase(),
+  ),
+);
+
+/** The further Claude models that the user's account offers. */
+export class ClaudeModelCatalogService {
+  private known: { catalog: Promise<ClaudeModelCatalog>; readAt: number } | undefined;
+
+  constructor(private readonly access: ClaudeAgentAccess) {}
+
+  getCatalog(): Promise<ClaudeModelCatalog> {
+    if (!this.known || Date.now() - this.known.readAt > FRESH_MS) {
+      const catalog = this.readCatalog();
+      const known = { catalog, readAt: Date.now() };
+      this.known = known;
+      catalog.catch(() => {
+        if (this.known === known) this.known = undefined;
+      });
+    }
+    return this.known.catalog;
+  }
+
+  private async readCatalog(): Promise<ClaudeModelCatalog> {
+    const rows = await askClaude(this.access, (agent) => agent.supportedModels());
+    return { models: projectClaudeModelRows(rows), defaultModel: null };
+  }
+}
+
+/** In the agent's own order, the most relevant first. Several names of one model make one row. */
+export function projectClaudeModelRows(
+  rows: readonly (Partial<ModelInfo> | null | undefined)[],
+  limit = CLAUDE_CATALOG_LIMIT,
+): ClaudeCatalogModel[] {
+  const models: ClaudeCatalogModel[] = [];
+  const taken = new Set<string>();
+  for (const row of rows) {
+    if (models.length >= limit) break;
+    const id = textOf(row?.value);
+    if (!row || !id) continue;
+    const resolvedModel = textOf(row.resolvedModel) || undefined;
+    const key = (resolvedModel ?? id).toLowerCase();
+    if (SHOWN_ALREADY.has(id.toLowerCase()) || SHOWN_ALREADY.has(key) || taken.has(key)) continue;
+    taken.add(key);
+    const label = textOf(row.displayName) || id;
+    models.push({ id, ...(resolvedModel && { resolvedModel }), label, description: textOf(row.description) });
+  }
+  return models;
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}
