@@ -3,6 +3,9 @@ import type Database from 'better-sqlite3';
 import { onTestFinished } from 'vitest';
 import { getProject, type Project } from '../../main/src/database/repositories/projects';
 import { type DbSession, getSession } from '../../main/src/database/repositories/sessions';
+import { ApprovalRouter } from '../../main/src/orchestrator/approvalRouter';
+import { QuestionRouter } from '../../main/src/orchestrator/questionRouter';
+import { ReviewItemRouter } from '../../main/src/orchestrator/reviewItemRouter';
 import type { ConfigManager } from '../../main/src/services/configManager';
 import { ClaudeCodeManager } from '../../main/src/services/panels/claude/claudeCodeManager';
 import type { ClaudeCollaborators } from '../../main/src/services/panels/claude/claudeCollaborators';
@@ -10,6 +13,7 @@ import type { ClaudeSpawnOptions } from '../../main/src/services/panels/claude/s
 import type { CliManagerEvents } from '../../main/src/services/panels/cli/AbstractCliManager';
 import type { AppConfig } from '../../shared/types/config';
 import type { PermissionMode } from '../../shared/types/permissionMode';
+import { QUICK_WORKFLOW_NAME } from '../../shared/types/workflows';
 import {
   insertRow,
   migratedDatabase,
@@ -58,9 +62,12 @@ export async function claudeLane(
 ): Promise<ClaudeLane> {
   const model = await scriptedModel(scenario);
   const db = migratedDatabase();
+  const logger = recordingLogger();
+  ApprovalRouter.initialize(db, logger);
+  QuestionRouter.initialize(db, logger);
+  ReviewItemRouter.initialize(db);
   const worktree = temporaryFolder();
   const { project, session } = projectWithSession(db, { session: { worktree_path: worktree } });
-  const logger = recordingLogger();
   const config: ClaudeLaneSettings = { claudeExecutablePath: claudeExecutable() };
   const conversations = new Map<string, string>();
 
@@ -92,20 +99,17 @@ export async function claudeLane(
     if (subtype === 'init' && session_id) conversations.set(panelId, session_id);
   });
 
-  insertRow(db, 'workflows', { id: 'flow', project_id: project.id, name: 'flow', spec_json: '{}' });
-  const addRun = () => {
-    const id = randomUUID().replaceAll('-', '');
-    const run = {
-      id,
-      workflow_id: 'flow',
-      project_id: project.id,
-      session_id: session.id,
-      status: 'running',
+  const addRunOf = (name: string) => {
+    insertRow(db, 'workflows', { id: name, project_id: project.id, name, spec_json: '{}' });
+    return () => {
+      const id = randomUUID().replaceAll('-', '');
+      const owner = { project_id: project.id, session_id: session.id, worktree_path: worktree };
+      insertRow(db, 'workflow_runs', { id, workflow_id: name, status: 'running', ...owner });
+      return id;
     };
-    insertRow(db, 'workflow_runs', { ...run, worktree_path: worktree });
-    return id;
   };
-  const chatRunId = addRun();
+  const addRun = addRunOf('flow');
+  const chatRunId = addRunOf(QUICK_WORKFLOW_NAME)();
   db.prepare('UPDATE sessions SET chat_run_id = ? WHERE id = ?').run(chatRunId, session.id);
 
   const chat: ClaudeLane['chat'] = (prompt, more) =>

@@ -3,10 +3,10 @@ import type { PermissionMode } from '../../../../../shared/types/permissionMode'
 import type { LoggerLike } from '../../../../../shared/types/seams';
 import { ApprovalRouter } from '../../../orchestrator/approvalRouter';
 import type { PermissionRuleSet } from '../../../orchestrator/permissionRules';
+import { QuestionRouter } from '../../../orchestrator/questionRouter';
 import { errorMessage } from '../../../utils/errorMessage';
 import type { CliSpawnOptions } from '../cli/AbstractCliManager';
 import type { AgentSettings } from './agentSettings';
-import type { QuestionDesk } from './claudeCollaborators';
 import { OpenAsks } from './openAsks';
 import type { SdkRun } from './sdkRun';
 import {
@@ -24,7 +24,6 @@ const NO_RULES: PermissionRuleSet = { allow: [], deny: [], ask: [] };
 export class AgentGates {
   constructor(
     private readonly settings: AgentSettings,
-    private readonly questions: () => QuestionDesk,
     private readonly logger?: LoggerLike,
   ) {}
 
@@ -66,7 +65,7 @@ export class AgentGates {
   openAsks(runId: string, source: string): OpenAsks {
     return new OpenAsks(() => {
       ApprovalRouter.getInstance().clearPendingForSource(runId, source);
-      this.questions().clearPendingForSource(runId, source);
+      QuestionRouter.getInstance().clearPendingForSource(runId, source);
     });
   }
 
@@ -77,14 +76,14 @@ export class AgentGates {
     source = gateId,
     legacyMode?: string,
   ): GateOptions {
-    const { settings, questions, logger } = this;
+    const { settings, logger } = this;
     const owner = settings.resolveOwnerSessionId(gateId);
     const policy: GateOptions['policy'] = () => ({
       mode: settings.readLiveSessionMode(owner),
       isUngated: owner === null ? legacyMode === 'ignore' : settings.isUngated(owner),
       rules: rules(),
     });
-    return { gateId, source, policy, asks, questions, logger };
+    return { gateId, source, policy, asks, logger };
   }
 
   /** Lets the agent itself judge by the session's mode, which may have changed since its process began. */

@@ -3,6 +3,7 @@ import type { Options } from '@anthropic-ai/claude-agent-sdk';
 import { DEFAULT_PERMISSION_MODE } from '../../../../../shared/types/permissionMode';
 import type { LoggerLike } from '../../../../../shared/types/seams';
 import { ApprovalRouter } from '../../../orchestrator/approvalRouter';
+import { QuestionRouter } from '../../../orchestrator/questionRouter';
 import { errorMessage } from '../../../utils/errorMessage';
 import { displayAgentModelSelection } from '../agentModelContext';
 import type { CliManagerEvents, CliProcessEntry, CliSpawnOutcome } from '../cli/AbstractCliManager';
@@ -54,7 +55,7 @@ export interface AgentTurnsDeps {
   resources: RunResources;
   /** The manager's table of live processes. */
   processes: Map<string, CliProcessEntry>;
-  collaborators: Pick<ClaudeCollaborators, 'models' | 'questions'>;
+  collaborators: Pick<ClaudeCollaborators, 'models'>;
   tell: <Name extends keyof CliManagerEvents>(name: Name, payload: CliManagerEvents[Name][0]) => void;
   tellError: (run: SdkRun, error: string) => void;
   fingerprint: (options: Options, runId: string) => OptionsFingerprint;
@@ -346,26 +347,18 @@ export class AgentTurns {
   /** What the agent has asked of people. Other agents of the run may be asking too. */
   private settleAsks({ identity, isStopped }: SdkRun, isLastOfRun: boolean): void {
     const { runId, spawnKey } = identity;
-    const { questions } = this.deps.collaborators;
-    const approvals = () => ApprovalRouter.getInstance();
-    const settle = isLastOfRun
-      ? [
-          () => approvals().clearPendingForRun(runId),
-          // A question outlives an agent that has gone by itself, so that it can still be answered.
-          () => questions().clearPendingForRun(runId, { preserveGates: !isStopped }),
-        ]
-      : [
-          () => approvals().clearPendingForSource(runId, spawnKey),
-          () => questions().clearPendingForSource(runId, spawnKey),
-        ];
-    for (const clear of settle) {
-      try {
-        clear();
-      } catch (error) {
-        this.deps.logger.warn(
-          `[ClaudeCodeManager] requests of ${spawnKey} stay open: ${errorMessage(error)}`,
-        );
+    // A question outlives an agent that has gone by itself, so that it can still be answered.
+    const options = { preserveGates: !isStopped };
+    try {
+      if (isLastOfRun) {
+        ApprovalRouter.getInstance().clearPendingForRun(runId);
+        QuestionRouter.getInstance().clearPendingForRun(runId, options);
+      } else {
+        ApprovalRouter.getInstance().clearPendingForSource(runId, spawnKey);
+        QuestionRouter.getInstance().clearPendingForSource(runId, spawnKey, options);
       }
+    } catch (error) {
+      this.deps.logger.warn(`[ClaudeCodeManager] requests of ${spawnKey} stay open: ${errorMessage(error)}`);
     }
   }
 

@@ -83,7 +83,7 @@ export class ClaudeCodeManager extends AbstractCliManager<ClaudeSessionRegistry>
     this.db = db;
     this.collaborators = collaborators;
     this.settings = new AgentSettings({ ...common, sessions: sessionManager, config: configManager });
-    this.gates = new AgentGates(this.settings, collaborators.questions, logger);
+    this.gates = new AgentGates(this.settings, logger);
     this.composer = new SpawnComposer({
       ...common,
       settings: this.settings,

@@ -1,29 +1,11 @@
 /**
  * What the Claude lane asks of parts of the program that only the composition knows. Without one of them the lane
- * does without it; a question that reaches nobody is refused.
+ * does without it.
  */
 import type { EventRouter, PersistedEvent } from '../../../../../shared/streamParser';
 import { panelManager } from '../../panelManager';
 import type { ModelAvailability } from './modelFallback';
 import { loadUnguardedSdkQuery, type SdkQuery } from './sdkQuery';
-
-export interface QuestionAnswer {
-  /** By the text of the question. */
-  answers: Record<string, string>;
-  annotations?: unknown;
-}
-
-export interface QuestionDesk {
-  requestQuestion(
-    runId: string,
-    toolUseId: string,
-    questions: unknown[],
-    socketReply: (answer: QuestionAnswer) => void,
-    source?: string,
-  ): Promise<QuestionAnswer>;
-  clearPendingForRun(runId: string, options?: { preserveGates?: boolean }): void;
-  clearPendingForSource(runId: string, source: string): void;
-}
 
 export interface WorkflowTracker {
   attachToRouter(
@@ -38,7 +20,6 @@ export interface ClaudeCollaborators {
   findPanel: (panelId: string) => { sessionId: string } | null | undefined;
   /** The run on which the turns of a session's chat hang, ready for the next one. */
   resolveChatRun: (sessionId: string) => string | undefined;
-  questions: () => QuestionDesk;
   models: ModelAvailability;
   /** The agents that the run works with, each with its `agentKey`. May fail. */
   resolveEffectiveAgents: (runId: string) => readonly { agentKey: string }[];
@@ -60,9 +41,6 @@ export const noCollaborators: ClaudeCollaborators = {
   loadQuery: loadUnguardedSdkQuery,
   findPanel: (panelId) => panelManager.getPanel(panelId),
   resolveChatRun: () => undefined,
-  questions: () => {
-    throw new Error('Nobody can be asked yet.');
-  },
   models: { isModelUsable: () => true, isModelUnavailableError: () => false, markUnavailable: () => {} },
   resolveEffectiveAgents: () => [],
   runFiles: { install: () => {}, remove: () => {} },

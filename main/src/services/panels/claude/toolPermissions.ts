@@ -13,9 +13,9 @@ import {
   routePreToolUseThroughApprovalRouter,
 } from '../../../orchestrator/permissionModeMapper';
 import { isToolAllowed, type PermissionRuleSet } from '../../../orchestrator/permissionRules';
+import { QuestionRouter } from '../../../orchestrator/questionRouter';
 import { SprintLaneStore } from '../../../orchestrator/sprintLaneStore';
 import { errorMessage } from '../../../utils/errorMessage';
-import type { QuestionDesk } from './claudeCollaborators';
 import { HALVORAN_MCP_TOOL_PREFIX } from './mcpServers';
 import type { OpenAsks } from './openAsks';
 
@@ -71,7 +71,6 @@ export interface GateOptions {
   /** Asked for each call. */
   policy: () => ToolPolicy;
   asks: OpenAsks;
-  questions: () => QuestionDesk;
   /** Gives the agent process the mode that is to decide, when it was started with another. */
   adoptMode?: (mode: PermissionMode) => Promise<void>;
   logger?: LoggerLike;
@@ -145,7 +144,7 @@ async function carryOut(
 }
 
 async function askQuestion(
-  { gateId, source, asks, questions: desk, logger }: GateOptions,
+  { gateId, source, asks, logger }: GateOptions,
   toolUseId: string,
   input: Record<string, unknown>,
   signal: AbortSignal,
@@ -153,7 +152,7 @@ async function askQuestion(
   const questions = Array.isArray(input['questions']) ? input['questions'] : [];
   try {
     const { answers, annotations } = await asks.wait(signal, async () =>
-      desk().requestQuestion(gateId, toolUseId, questions, () => {}, source),
+      QuestionRouter.getInstance().requestQuestion(gateId, toolUseId, questions, () => {}, source),
     );
     const updatedInput = { ...input, answers, ...(annotations ? { annotations } : {}) };
     return answer('allow', undefined, updatedInput);
