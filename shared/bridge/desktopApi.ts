@@ -1,22 +1,10 @@
 import type { PanelEvent, ToolPanel } from '../types/panels';
-import type { RequestEnvelope } from '../types/requestEnvelope';
 import type { Session, SessionOutputRecord } from '../types/session';
 import type { UpdaterEvent } from '../types/updater';
 import type { PUSH_CHANNELS, REQUEST_CHANNELS } from './channels';
+import type { Requests } from './requests';
 
 export type Unsubscribe = () => void;
-
-export interface PageLogLine {
-  level: 'log' | 'info' | 'warn' | 'error' | 'debug';
-  args: string[];
-  source: string;
-}
-
-/** What a request channel takes and answers. The line comes with the channel's handler. */
-export interface Requests {
-  'console:log': (line: PageLogLine) => Promise<void>;
-  'halvoran:approveRun': () => Promise<RequestEnvelope>;
-}
 
 /** What a push channel carries. The line comes with whoever pushes. */
 export interface PushedValues {

@@ -10,7 +10,8 @@
 import type { DesktopApi, Unsubscribe } from './desktopApi';
 
 export { PUSH_CHANNELS, REQUEST_CHANNELS } from './channels';
-export type { DesktopApi, PageLogLine, PushedValues, Requests, Unsubscribe } from './desktopApi';
+export type { DesktopApi, PushedValues, Unsubscribe } from './desktopApi';
+export type { PageLogLine, Requests } from './requests';
 
 /** Carries every message of the RPC tree, in both directions. */
 export const RPC_CHANNEL = 'halvoran:rpc';

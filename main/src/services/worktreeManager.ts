@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CommitHistoryEntry } from '../../../shared/types/gitDiff';
+import type { ProjectBranch } from '../../../shared/types/project';
 import type { LoggerLike } from '../../../shared/types/seams';
 import { withLock } from '../utils/mutex';
 import * as git from './git';
@@ -124,7 +125,7 @@ export class WorktreeManager {
   getOriginBranch = git.getOriginBranch;
 
   /** Never rejects. */
-  listBranches(projectPath: string): Promise<git.BranchEntry[]> {
+  listBranches(projectPath: string): Promise<ProjectBranch[]> {
     return git.listBranches(projectPath, this.logger);
   }
 

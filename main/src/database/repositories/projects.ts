@@ -1,34 +1,10 @@
+import type { DisplayOrder, Project, ProjectUpdate } from '../../../../shared/types/project';
 import type { DatabaseLike } from '../../../../shared/types/seams';
-import type { SolutionThoroughness } from '../../../../shared/utils/thoroughness';
 import { givenColumns } from '../givenColumns';
 import { statement } from '../statement';
 import { seedDefaultBoard } from './defaultBoard';
 
-/** A row of `projects`. */
-export interface Project {
-  id: number;
-  name: string;
-  /** Absolute; no two projects share one. */
-  path: string;
-  system_prompt: string | null;
-  run_script: string | null;
-  build_script: string | null;
-  /** What new sessions of the project start with. */
-  default_permission_mode: string | null;
-  open_ide_command: string | null;
-  /** Where session worktrees go; null for the usual folder. */
-  worktree_folder: string | null;
-  display_order: number | null;
-  /** Null until the user was asked; "trusted" is a yes. */
-  permission_trust: string | null;
-  solution_thoroughness: SolutionThoroughness | null;
-  /** How many paid visual checks the project may spend; null for no limit. */
-  visual_verify_budget_calls: number | null;
-  default_host_id: string | null;
-  active: 0 | 1;
-  created_at: string;
-  updated_at: string;
-}
+export type { Project } from '../../../../shared/types/project';
 
 const UPDATABLE_COLUMNS = [
   'name',
@@ -41,9 +17,7 @@ const UPDATABLE_COLUMNS = [
   'worktree_folder',
   'permission_trust',
   'solution_thoroughness',
-] as const satisfies readonly (keyof Project)[];
-
-export type ProjectUpdate = Partial<Pick<Project, (typeof UPDATABLE_COLUMNS)[number]> & { active: boolean }>;
+] as const satisfies readonly (keyof ProjectUpdate)[];
 
 const insertProject = statement<(string | null)[], Project>(`
   INSERT INTO projects (
@@ -106,11 +80,6 @@ const removeProject = statement<[id: number]>('DELETE FROM projects WHERE id = ?
 /** Takes the project's sessions, backlog and everything else that hangs on it along. */
 export function deleteProject(db: DatabaseLike, id: number): boolean {
   return removeProject(db).run(id).changes > 0;
-}
-
-export interface DisplayOrder<Id> {
-  id: Id;
-  displayOrder: number;
 }
 
 const moveProject = statement<[displayOrder: number, id: number]>(

@@ -1,5 +1,6 @@
 import type { AgentProvider, AgentRuntime } from '../../../../shared/agents';
 import type { CliSubstrate } from '../../../../shared/types/executionModel';
+import type { DisplayOrder } from '../../../../shared/types/project';
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import {
   IllegalSessionTransitionError,
@@ -8,7 +9,6 @@ import {
 } from '../../../../shared/workflows/sessionStateMachine';
 import { givenColumns } from '../givenColumns';
 import { statement } from '../statement';
-import type { DisplayOrder } from './projects';
 import { clearSessionAsk } from './sessionSummaries';
 
 type Flag = 0 | 1 | null;

@@ -1,3 +1,4 @@
+import type { ProjectBranch } from '../../../../shared/types/project';
 import type { LoggerLike } from '../../../../shared/types/seams';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
 import { askGit, errorMessage } from './askGit';
@@ -6,14 +7,6 @@ import { checkedOutBranch } from './refs';
 export interface WorktreeEntry {
   path: string;
   branch: string;
-}
-
-export interface BranchEntry {
-  name: string;
-  /** Checked out in the project's own checkout. */
-  isCurrent: boolean;
-  /** Checked out in some worktree, the project's own checkout included. */
-  hasWorktree: boolean;
 }
 
 export interface LandingState {
@@ -43,7 +36,7 @@ function parseWorktreeList(output: string): WorktreeEntry[] {
   return entries;
 }
 
-export async function listBranches(projectPath: string, logger: LoggerLike): Promise<BranchEntry[]> {
+export async function listBranches(projectPath: string, logger: LoggerLike): Promise<ProjectBranch[]> {
   try {
     const [output, worktrees] = await Promise.all([
       askGit(projectPath, ['branch']),

@@ -1,0 +1,29 @@
+import { registerProjectHandlers } from './ipc/project';
+import type { AppServices } from './ipc/services';
+import { createStopSessionAgents, type StopSessionAgents } from './ipc/sessionAgents';
+import { logsManager, scriptExecutionTracker } from './services/panels/logPanel';
+
+declare module './ipc/services' {
+  interface AppServices {
+    stopSessionAgents: StopSessionAgents;
+    /** Ends the live agent of a chat, by the run that its turns hang on. */
+    killLiveSession: (chatRunId: string) => Promise<void>;
+  }
+}
+
+/** Answers the named requests of the page. Runs once every service stands, and before there is a page. */
+export function registerRequestHandlers(services: AppServices): void {
+  const { messaging } = services.shell;
+  const killLiveSession = async (chatRunId: string) => {
+    if ('killLiveSession' in services) await services.killLiveSession(chatRunId);
+  };
+  services.stopSessionAgents = createStopSessionAgents({ ...services, killLiveSession });
+
+  registerProjectHandlers(messaging, {
+    ...services,
+    killLiveSession,
+    logsManager,
+    scriptExecutionTracker,
+    askAboutTrust: (projectId) => void services.permissionTrust.prompter.maybePromptForProject(projectId),
+  });
+}

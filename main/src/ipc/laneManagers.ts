@@ -1,0 +1,27 @@
+import type { AgentLane } from '../services/panelLanes';
+import type { AbstractCliManager } from '../services/panels/cli/AbstractCliManager';
+
+/** Under which name the services hold the runtime manager of a lane. */
+const MANAGER_NAMES = {
+  'claude-sdk': 'claudeCodeManager',
+  'claude-interactive': 'interactiveCliManager',
+  'codex-sdk': 'codexSdkManager',
+  'codex-pty': 'codexPtyManager',
+  'omp-sdk': 'ompSdkManager',
+  'omp-pty': 'ompPtyManager',
+  'pi-sdk': 'piSdkManager',
+  'pi-pty': 'piPtyManager',
+} as const satisfies Record<AgentLane, string>;
+
+export type LaneManagers<Manager = AbstractCliManager> = {
+  readonly [Name in (typeof MANAGER_NAMES)[AgentLane]]?: Manager;
+};
+
+/** Undefined for a lane that this run of the program does not have. */
+export function managerOfLane<Manager>(
+  services: LaneManagers<Manager>,
+  lane: AgentLane,
+): Manager | undefined {
+  const name = MANAGER_NAMES[lane];
+  return name in services ? services[name] : undefined; // reading a service that is missing is an error
+}

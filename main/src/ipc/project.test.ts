@@ -1,0 +1,143 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { NewProject } from '../../../shared/types/project';
+import { eventually, gitProject, temporaryFolder } from '../../../test/builders';
+import { pageRequests } from '../../../test/builders/pageRequests';
+import { workspace } from '../../../test/builders/workspace';
+import { ArchiveProgressManager } from '../services/archiveProgressManager';
+import { LogsManager, ScriptExecutionTracker } from '../services/panels/logPanel';
+import { registerProjectHandlers } from './project';
+import { ESTABLISHED_COMMITS, isEstablishedRepo, RECHECK_MS } from './repositoryMaturity';
+
+async function projectPage() {
+  const shop = await workspace();
+  const { panelManager, pushToPage, logger } = shop;
+  const scriptExecutionTracker = new ScriptExecutionTracker();
+  const logsManager = new LogsManager({ panelManager, pushToPage, logger, tracker: scriptExecutionTracker });
+  onTestFinished(() => logsManager.cleanup());
+  const spies = {
+    askAboutTrust: vi.fn(),
+    stopSessionAgents: vi.fn(async () => {}),
+    killLiveSession: vi.fn(async () => {}),
+    cancelHostedRuns: vi.fn(async () => {}),
+  };
+  const page = pageRequests();
+  registerProjectHandlers(page, {
+    ...shop,
+    ...spies,
+    logsManager,
+    scriptExecutionTracker,
+    archiveProgressManager: new ArchiveProgressManager(logger),
+    gitStatusManager: { refreshGitStatusForProject: async () => {} },
+  });
+  return { ...shop, ...spies, ask: page.ask };
+}
+
+test('a folder becomes a project once it is a repository', async () => {
+  const { ask, databaseService, askAboutTrust } = await projectPage();
+  const path = temporaryFolder();
+  const add = (given: Partial<NewProject>) => ask('projects:create', { name: 'New', path, ...given });
+
+  const refusals: [Partial<NewProject>, string][] = [
+    [{ name: ' ' }, 'projects:create: name '],
+    [{ path: 'relative' }, 'projects:create: path must be an absolute path'],
+    [{ path: join(path, 'gone'), initGit: true }, 'There is no folder at '],
+    [{}, 'This folder is not a git repository'],
+  ];
+  for (const [given, error] of refusals) {
+    expect(await add(given)).toEqual({ success: false, error: expect.stringContaining(error) });
+  }
+  expect(existsSync(join(path, '.git'))).toBe(false);
+
+  const added = await add({ path: `${path}/`, initGit: true, runScript: 'make' });
+  expect(added).toMatchObject({ success: true, data: { name: 'New', path, run_script: 'make' } });
+  expect(existsSync(join(path, '.git'))).toBe(true);
+  expect(askAboutTrust).toHaveBeenCalledOnce();
+  expect(await add({})).toEqual({ success: false, error: 'This folder is a project already' });
+  expect(databaseService.getAllProjects()).toHaveLength(2);
+});
+
+test('a repository is young until it has a history, and then for good established', async () => {
+  const { path, git, commit, write } = await gitProject();
+  expect(await isEstablishedRepo(path, 0)).toBe(false);
+  for (let count = 1; count < ESTABLISHED_COMMITS; count += 1) {
+    write('log', `${count}`);
+    await commit('More');
+  }
+  expect(await isEstablishedRepo(path, RECHECK_MS - 1)).toBe(false);
+  expect(await isEstablishedRepo(path, RECHECK_MS)).toBe(true);
+  await git(['checkout', '--quiet', '--orphan', 'empty']);
+  expect(await isEstablishedRepo(path, 10 * RECHECK_MS)).toBe(true);
+});
+
+test('the page lists, changes and reads projects', async () => {
+  const { ask, project, repository, sessionManager } = await projectPage();
+  const told = vi.fn();
+  sessionManager.on('project:updated', told);
+  expect(await ask('projects:get-all')).toMatchObject({
+    data: [{ id: project.id, established_repo: false }],
+  });
+
+  const changes = { active: false, unknown: 'ignored' };
+  expect(await ask('projects:update', String(project.id), changes)).toMatchObject({ data: { active: 0 } });
+  expect(told).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ id: project.id, active: 0 }));
+
+  await repository.git(['branch', 'later']);
+  expect(await ask('projects:list-branches', String(project.id))).toEqual({
+    success: true,
+    data: [
+      { name: 'main', isCurrent: true, hasWorktree: true },
+      { name: 'later', isCurrent: false, hasWorktree: false },
+    ],
+  });
+  expect(await ask('projects:list-branches', 99)).toEqual({ success: false, error: 'Project not found' });
+  await repository.git(['checkout', '--quiet', 'later']);
+  expect(await ask('projects:detect-branch', repository.path)).toEqual({ success: true, data: 'later' });
+  await repository.git(['checkout', '--quiet', '--detach']);
+  expect(await ask('projects:detect-branch', repository.path)).toEqual({ success: true, data: 'main' });
+});
+
+test('a deleted project takes its worktrees along, and leaves the work in the repository', async () => {
+  const page = await projectPage();
+  const { ask, project, repository, addSession, databaseService } = page;
+  const merged = await addSession('merged');
+  const unmerged = await addSession('unmerged');
+  const inPlace = await addSession('in-place', { inPlace: true });
+  await repository.git(['branch', 'in-place']); // somebody else's, of the same name
+  repository.write('work', 'not on main', unmerged.worktreePath);
+  await repository.commit('Work', unmerged.worktreePath);
+  databaseService.archiveSession(merged.id); // its clean-up has failed
+
+  page.stopSessionAgents.mockImplementation(async () => {
+    expect(existsSync(unmerged.worktreePath)).toBe(true);
+  });
+  expect(await ask('projects:delete', project.id)).toEqual({ success: true });
+  expect(page.stopSessionAgents).toHaveBeenCalledTimes(2);
+  expect(page.cancelHostedRuns.mock.calls).toEqual([[unmerged.id], [inPlace.id]]);
+  expect(databaseService.getAllProjects()).toEqual([]);
+  expect([merged, unmerged].map(({ worktreePath }) => existsSync(worktreePath))).toEqual([false, false]);
+  expect(existsSync(join(repository.path, 'README.md'))).toBe(true);
+  expect(await repository.branches()).toEqual(['in-place', 'main', 'unmerged']);
+  expect(await ask('projects:delete', project.id)).toEqual({ success: false, error: 'Project not found' });
+});
+
+test('the Run button runs the script in the checkout, and only its own project stops it', async () => {
+  const { ask, project, repository, panelManager } = await projectPage();
+  expect(await ask('projects:run-script', project.id)).toEqual({
+    success: false,
+    error: 'This project has no run script',
+  });
+  await ask('projects:update', project.id, { run_script: 'pwd; sleep 60' });
+  const started = await ask('projects:run-script', project.id);
+  if (!started.success || !started.data) throw new Error('It did not start.');
+  const { id } = started.data;
+  await eventually(() => panelManager.getPanel(id)?.state.customState.outputBuffer).toEqual([
+    `${repository.path}\n`,
+  ]);
+
+  expect(await ask('projects:stop-script', project.id + 1)).toEqual({ success: true });
+  expect(await ask('projects:get-running-script')).toEqual({ success: true, data: project.id });
+  expect(await ask('projects:stop-script')).toEqual({ success: true });
+  expect(await ask('projects:get-running-script')).toEqual({ success: true, data: null });
+});

@@ -1,0 +1,153 @@
+import { statSync } from 'node:fs';
+import { isAbsolute, resolve } from 'node:path';
+import { z } from 'zod';
+import type { ListedProject, NewProject, Project } from '../../../shared/types/project';
+import type { RequestEnvelope } from '../../../shared/types/requestEnvelope';
+import { askGit, isRepositoryRoot } from '../services/git';
+import type { GitStatusManager } from '../services/gitStatusManager';
+import type { Messaging } from '../shell';
+import { errorMessage } from '../utils/errorMessage';
+import { deleteProjectWithSessions, type ProjectDeletionDeps } from './projectDeletion';
+import { startProjectScript, stopProjectScriptInternal } from './projectScript';
+import { isEstablishedRepo } from './repositoryMaturity';
+import { answering, answeringWithReason, answerRequests, type Refusal, refuse } from './requests';
+import { validateInput } from './validateInput';
+
+export interface ProjectHandlerDeps extends ProjectDeletionDeps {
+  gitStatusManager: Pick<GitStatusManager, 'refreshGitStatusForProject'>;
+  /** Asks the user about the rules that came with the repository. */
+  askAboutTrust: (projectId: number) => void;
+}
+
+const filledText = z.string().trim().min(1);
+const optionalText = z.string().nullish();
+
+const newProject: z.ZodType<NewProject> = z.object({
+  name: filledText,
+  path: filledText.refine(isAbsolute, 'must be an absolute path'),
+  systemPrompt: optionalText,
+  runScript: optionalText,
+  buildScript: optionalText,
+  defaultPermissionMode: optionalText,
+  openIdeCommand: optionalText,
+  initGit: z.boolean().optional(),
+});
+
+export function registerProjectHandlers(
+  messaging: Pick<Messaging, 'handle'>,
+  deps: ProjectHandlerDeps,
+): void {
+  const { databaseService, sessionManager, worktreeManager, gitStatusManager, logger } = deps;
+
+  /** Ids come as numbers or as their text. */
+  const withProject = async <Answer>(
+    projectId: unknown,
+    work: (project: Project) => Promise<Answer>,
+  ): Promise<Answer | Refusal> => {
+    const project = databaseService.getProject(Number(projectId));
+    return project ? work(project) : refuse('Project not found');
+  };
+
+  answerRequests(messaging, {
+    'projects:create': async (request) => {
+      const input = validateInput(newProject, request, 'projects:create');
+      if (!input.ok) return refuse(input.error);
+      return answeringWithReason(logger, 'Failed to create project', () => addProject(deps, input.value));
+    },
+
+    'projects:get-all': () =>
+      answering(logger, 'Failed to get projects', async () => ({
+        success: true,
+        data: await Promise.all(databaseService.getAllProjects().map(toListedProject)),
+      })),
+
+    'projects:update': (projectId, changes) =>
+      answering(logger, 'Failed to update project', () => {
+        const project = databaseService.updateProject(Number(projectId), changes);
+        if (project) sessionManager.emit('project:updated', project);
+        return { success: true, data: project };
+      }),
+
+    'projects:reorder': (order) =>
+      answering(logger, 'Failed to reorder projects', () => {
+        databaseService.reorderProjects(order);
+        return { success: true };
+      }),
+
+    'projects:delete': (projectId) =>
+      answering(logger, 'Failed to delete project', () =>
+        withProject(projectId, async (project) => {
+          await deleteProjectWithSessions(deps, project);
+          return { success: true };
+        }),
+      ),
+
+    'projects:detect-branch': async (path) => {
+      try {
+        return { success: true, data: await worktreeManager.getProjectMainBranch(path) };
+      } catch (error) {
+        logger.info('[Main] Could not detect branch:', { error: errorMessage(error) });
+        return { success: true, data: 'main' };
+      }
+    },
+
+    'projects:list-branches': (projectId) =>
+      answering(logger, 'Failed to list branches', () =>
+        withProject(projectId, async ({ path }) => ({
+          success: true,
+          data: await worktreeManager.listBranches(path),
+        })),
+      ),
+
+    'projects:get-running-script': () =>
+      answering(logger, 'Failed to get running project script', () => ({
+        success: true,
+        data: deps.scriptExecutionTracker.getRunningScriptId('project'),
+      })),
+
+    'projects:run-script': (projectId) =>
+      answeringWithReason(logger, 'Failed to run project script', () =>
+        withProject(projectId, (project) => startProjectScript(deps, project)),
+      ),
+
+    'projects:stop-script': (projectId) =>
+      stopProjectScriptInternal(deps, projectId === undefined ? undefined : Number(projectId)),
+
+    'projects:refresh-git-status': (project) =>
+      answering(logger, 'Failed to refresh git status', async () => {
+        await gitStatusManager.refreshGitStatusForProject(Number(project.projectId));
+        return { success: true };
+      }),
+  });
+}
+
+async function addProject(
+  { databaseService, askAboutTrust }: ProjectHandlerDeps,
+  { initGit, ...given }: NewProject,
+): Promise<RequestEnvelope<Project>> {
+  const path = resolve(given.path); // without a slash at its end
+  if (!statSync(path, { throwIfNoEntry: false })?.isDirectory())
+    return refuse(`There is no folder at ${path}`);
+  if (databaseService.getAllProjects().some((project) => project.path === path)) {
+    return refuse('This folder is a project already');
+  }
+  if (!(await isRepositoryRoot(path))) {
+    if (!initGit) return refuse('This folder is not a git repository');
+    await askGit(path, ['init']);
+  }
+  const project = databaseService.createProject(
+    given.name,
+    path,
+    given.systemPrompt,
+    given.runScript,
+    given.buildScript,
+    given.defaultPermissionMode,
+    given.openIdeCommand,
+  );
+  askAboutTrust(project.id);
+  return { success: true, data: project };
+}
+
+async function toListedProject(project: Project): Promise<ListedProject> {
+  return { ...project, established_repo: await isEstablishedRepo(project.path) };
+}

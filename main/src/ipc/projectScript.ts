@@ -1,0 +1,49 @@
+/** The Run button of a project. One script runs in the whole application. */
+import type { ToolPanel } from '../../../shared/types/panels';
+import type { RequestEnvelope } from '../../../shared/types/requestEnvelope';
+import type { LoggerLike } from '../../../shared/types/seams';
+import type { Project } from '../database';
+import type { PanelManager } from '../services/panelManager';
+import type { LogsManager, ScriptExecutionTracker } from '../services/panels/logPanel';
+import type { SessionManager } from '../services/sessionManager';
+import { openMainRepoSession } from './mainRepoSession';
+import { answeringWithReason, refuse } from './requests';
+
+export interface ProjectScriptDeps {
+  sessionManager: SessionManager;
+  panelManager: PanelManager;
+  logsManager: LogsManager;
+  scriptExecutionTracker: ScriptExecutionTracker;
+  logger: LoggerLike;
+}
+
+/** Runs in the project's own checkout, and prints in a tab of the session there. */
+export async function startProjectScript(
+  { sessionManager, logsManager }: ProjectScriptDeps,
+  { id, path, run_script }: Project,
+): Promise<RequestEnvelope<ToolPanel>> {
+  const command = run_script?.trim();
+  if (!command) return refuse('This project has no run script');
+  const { id: sessionId } = await openMainRepoSession(sessionManager, id);
+  const owner = { type: 'project', id } as const;
+  return { success: true, data: await logsManager.startScript({ sessionId, command, cwd: path, owner }) };
+}
+
+/** With a project given, the script of another one goes on. */
+export function stopProjectScriptInternal(
+  deps: ProjectScriptDeps,
+  projectId?: number,
+): Promise<RequestEnvelope> {
+  const { scriptExecutionTracker, panelManager, logsManager, logger } = deps;
+  return answeringWithReason(logger, 'Failed to stop project script', async () => {
+    const running = scriptExecutionTracker.getRunningScript();
+    if (!running || (projectId !== undefined && running.id !== projectId)) return { success: true };
+    const { type, id, sessionId } = running;
+    scriptExecutionTracker.markClosing(type, id);
+    const logs = panelManager.getPanelsForSession(sessionId).find((panel) => panel.type === 'logs');
+    if (logs) await logsManager.stopScript(logs.id);
+    scriptExecutionTracker.stop(type, id);
+    logger.info(`[Main] Stopped project script for project ${id}`);
+    return { success: true };
+  });
+}
