@@ -1,3 +1,5 @@
+import { createAgentCatalogue } from './agentCatalogueComposition';
+import { createBacklog } from './backlogComposition';
 import { startBackups } from './backupComposition';
 import { type RecoveryPasses, runBootRecovery } from './bootRecovery';
 import { openDatabase } from './databaseComposition';
@@ -48,7 +50,7 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('telemetry and provider access', connectTelemetryAndSettings, createPlatformServices),
   essential('panels and sessions', restoreSessions, followWorktrees),
   essential('run queues'),
-  essential('chokepoints', honourProjectTrust),
+  essential('chokepoints', honourProjectTrust, createBacklog, createAgentCatalogue),
   essential('orchestrator socket'),
   essential('agent managers'),
   essential('workflow registry', createWorkflows, composePermissionTrust),

@@ -1,0 +1,41 @@
+import type { ArchiveProgress } from '../../../../../shared/types/archiveProgress';
+import type { DisplayOrder } from '../../../../../shared/types/project';
+import type { RequestEnvelope } from '../../../../../shared/types/requestEnvelope';
+import type { Session } from '../../../../../shared/types/session';
+import type { SessionStatistics } from '../../../../../shared/types/sessionStatistics';
+import type { QuickSessionRow, SessionSummaryView } from '../../../../../shared/types/sessionSummary';
+import type { DbSession } from '../../../database';
+
+type Answer<Data = undefined> = Promise<RequestEnvelope<Data>>;
+
+interface OfSession {
+  sessionId: string;
+}
+
+/** What the page reads of sessions, and the small things that it changes on them. */
+export interface SessionOps {
+  getAll(): Answer<Session[]>;
+  get(request: OfSession): Answer<Session>;
+  /** Has a summary written in the background when there is something new to sum up, unless `catchUp` is false. */
+  getSummary(request: OfSession & { catchUp?: boolean }): Answer<SessionSummaryView>;
+  /** Of one project or, without one, of all. */
+  listQuick(request: { projectId?: number }): Answer<QuickSessionRow[]>;
+  getStatistics(request: OfSession): Answer<SessionStatistics>;
+  getArchiveProgress(): Answer<ArchiveProgress>;
+  markViewed(request: OfSession): Answer;
+  /** Waves the agent's question away. It stays away until the agent asks another one. */
+  dismissAsk(request: OfSession): Answer;
+  rename(request: OfSession & { newName: string }): Answer<DbSession>;
+  toggleFavorite(request: OfSession): Answer<{ isFavorite: boolean }>;
+  updateAgentPermissionMode(request: OfSession & { mode: string }): Answer;
+  /** An empty list lets every server load. */
+  updateSessionMcps(request: OfSession & { disabledMcpServers: string[] }): Answer;
+  updateSessionPlugins(request: OfSession & { enabledPlugins: string[] }): Answer;
+  reorder(request: { sessionOrders: DisplayOrder<string>[] }): Answer;
+}
+
+declare module '../context' {
+  interface RpcContext {
+    sessionOps?: SessionOps;
+  }
+}

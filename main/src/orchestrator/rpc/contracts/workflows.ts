@@ -1,7 +1,0 @@
-import type { WorkflowRegistry } from '../../workflowRegistry';
-
-declare module '../context' {
-  interface RpcContext {
-    workflowRegistry?: WorkflowRegistry;
-  }
-}
