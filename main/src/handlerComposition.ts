@@ -1,6 +1,9 @@
 import { registerProjectHandlers } from './ipc/project';
 import type { AppServices } from './ipc/services';
 import { createStopSessionAgents, type StopSessionAgents } from './ipc/sessionAgents';
+import { createSessionOps } from './ipc/sessionOps';
+import { ApprovalRouter } from './orchestrator/approvalRouter';
+import { QuestionRouter } from './orchestrator/questionRouter';
 import { logsManager, scriptExecutionTracker } from './services/panels/logPanel';
 
 declare module './ipc/services' {
@@ -19,6 +22,8 @@ export function registerRequestHandlers(services: AppServices): void {
   };
   services.stopSessionAgents = createStopSessionAgents({ ...services, killLiveSession });
 
+  services.rpcContext.sessionOps = createSessionOps({ ...services, getBlockedRunIds });
+
   registerProjectHandlers(messaging, {
     ...services,
     killLiveSession,
@@ -26,4 +31,13 @@ export function registerRequestHandlers(services: AppServices): void {
     scriptExecutionTracker,
     askAboutTrust: (projectId) => void services.permissionTrust.prompter.maybePromptForProject(projectId),
   });
+}
+
+/** The runs whose agents wait for the user's leave or answer. */
+function getBlockedRunIds(): Set<string> {
+  const waiting = [
+    ...ApprovalRouter.getInstance().getPending(),
+    ...QuestionRouter.getInstance().getPending(),
+  ];
+  return new Set(waiting.map(({ runId }) => runId));
 }

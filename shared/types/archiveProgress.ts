@@ -7,3 +7,10 @@ export interface ArchiveTask {
   /** Why it failed. */
   error?: string;
 }
+
+export interface ArchiveProgress {
+  tasks: readonly ArchiveTask[];
+  /** Those that have not ended. */
+  activeCount: number;
+  totalCount: number;
+}

@@ -1,0 +1,212 @@
+import { isPermissionMode } from '../../../shared/types/permissionMode';
+import type { RequestEnvelope } from '../../../shared/types/requestEnvelope';
+import type { LoggerLike } from '../../../shared/types/seams';
+import type { Session } from '../../../shared/types/session';
+import type { SessionStatistics, SessionTokens } from '../../../shared/types/sessionStatistics';
+import type { DatabaseService } from '../database';
+import { listQuickSessions } from '../orchestrator/quickSessionBoard';
+import type { SessionOps } from '../orchestrator/rpc/contracts/sessionOps';
+import { updateSessionAgentPermissionMode } from '../orchestrator/sessionPermissionMode';
+import type { ArchiveProgressManager } from '../services/archiveProgressManager';
+import type { ConfigManager } from '../services/configManager';
+import type { GitDiffManager } from '../services/gitDiffManager';
+import type { SessionManager } from '../services/sessionManager';
+import type { WorktreeManager } from '../services/worktreeManager';
+import {
+  createValidationError,
+  logValidationFailure,
+  type SessionValidator,
+} from '../utils/sessionValidation';
+import { findComparisonBranch } from './comparisonBranch';
+import { aggregateExecutionDiffTotals } from './executionDiffAggregation';
+import { answering, answeringWithReason, refuse } from './requests';
+import { computeSessionFileStats } from './sessionFileStats';
+
+export interface SessionOpsDeps {
+  databaseService: DatabaseService;
+  sessionManager: SessionManager;
+  sessionValidator: SessionValidator;
+  configManager: Pick<ConfigManager, 'isSessionSummaryEnabled'>;
+  worktreeManager: WorktreeManager;
+  gitDiffManager: GitDiffManager;
+  archiveProgressManager: Pick<ArchiveProgressManager, 'getActiveTasks'>;
+  /** Has a summary written at once, whatever the session's quiet time. */
+  summarizeNow?: (sessionId: string) => void;
+  /** The runs whose agents wait for the user. */
+  getBlockedRunIds: () => Set<string>;
+  /** What the workflow runs in a session have used. Its chats count for themselves. */
+  getRunTokens?: (sessionId: string) => SessionTokens;
+  logger: LoggerLike;
+}
+
+/** Lists sessions, and changes what the user sets on them. */
+export function createSessionOps(deps: SessionOpsDeps): SessionOps {
+  const { databaseService, sessionManager, sessionValidator, logger } = deps;
+
+  /** Stores a change and tells the page, which knows nothing of archived sessions any more. */
+  const store = (sessionId: string, changes: Parameters<DatabaseService['updateSession']>[1]) => {
+    const row = databaseService.updateSession(sessionId, changes);
+    if (row && !row.archived) sessionManager.refreshSessionFromDatabase(sessionId);
+    return row;
+  };
+
+  const storeList = (
+    failure: string,
+    sessionId: string,
+    column: 'disabled_mcp_servers_json' | 'enabled_plugins_json',
+    names: string[],
+  ): Promise<RequestEnvelope> =>
+    answeringWithReason(logger, failure, () =>
+      store(sessionId, { [column]: JSON.stringify(names) }) ? { success: true } : refuse('Session not found'),
+    );
+
+  /** An answer for a session that is missing or put away. */
+  const objectionTo = (sessionId: string, context: string) => {
+    const validation = sessionValidator.validateSessionExists(sessionId);
+    if (validation.valid) return undefined;
+    logValidationFailure(context, validation);
+    return createValidationError(validation);
+  };
+
+  return {
+    getAll: () =>
+      answering(logger, 'Failed to get sessions', async () => ({
+        success: true,
+        data: await sessionManager.getAllSessions(),
+      })),
+
+    get: ({ sessionId }) =>
+      answering(logger, 'Failed to get session', () => {
+        const session = sessionManager.getSession(sessionId);
+        return session ? { success: true, data: session } : refuse('Session not found');
+      }),
+
+    getSummary: ({ sessionId, catchUp = true }) =>
+      answering(logger, 'Failed to get session summary', () => {
+        const objection = objectionTo(sessionId, 'sessions:get-summary');
+        if (objection) return objection;
+        const enabled = deps.configManager.isSessionSummaryEnabled();
+        const summary = databaseService.getSessionSummary(sessionId);
+        const entries = databaseService.listSessionSummaryEntries(sessionId);
+        const hasNews = () =>
+          databaseService.getConversationMessagesAfter(sessionId, summary?.last_turn_id ?? 0).length > 0;
+        if (enabled && catchUp && hasNews()) deps.summarizeNow?.(sessionId);
+        return {
+          success: true,
+          data: {
+            enabled,
+            summary: summary?.summary ?? null,
+            updatedAt: summary?.updated_at ?? null,
+            entries: entries.map(({ id, entry, created_at }) => ({ id, entry, createdAt: created_at })),
+          },
+        };
+      }),
+
+    listQuick: ({ projectId }) =>
+      answering(logger, 'Failed to list quick sessions', () => ({
+        success: true,
+        data: listQuickSessions(databaseService.getDb(), deps.getBlockedRunIds(), projectId),
+      })),
+
+    getStatistics: ({ sessionId }) =>
+      answering(logger, 'Failed to get session statistics', async () => {
+        logger.debug(`[IPC] sessions:get-statistics called for sessionId: ${sessionId}`);
+        const session = sessionManager.getSession(sessionId);
+        return session
+          ? { success: true, data: await readStatistics(deps, session) }
+          : refuse('Session not found');
+      }),
+
+    getArchiveProgress: () =>
+      answering(logger, 'Failed to get archive progress', () => {
+        const tasks = deps.archiveProgressManager.getActiveTasks();
+        const activeCount = tasks.filter(({ status }) => status === 'running').length;
+        return { success: true, data: { tasks, activeCount, totalCount: tasks.length } };
+      }),
+
+    markViewed: ({ sessionId }) =>
+      answering(logger, 'Failed to mark session as viewed', async () => {
+        await sessionManager.markSessionAsViewed(sessionId);
+        return { success: true };
+      }),
+
+    dismissAsk: ({ sessionId }) =>
+      answering(logger, 'Failed to dismiss session ask', () => {
+        const objection = objectionTo(sessionId, 'sessions:dismiss-ask');
+        if (objection) return objection;
+        if (!databaseService.dismissSessionAsk(sessionId)) return refuse('Session not found');
+        sessionManager.refreshSessionFromDatabase(sessionId);
+        return { success: true };
+      }),
+
+    rename: ({ sessionId, newName }) =>
+      answering(logger, 'Failed to rename session', () => {
+        const row = store(sessionId, { name: newName });
+        return row ? { success: true, data: row } : refuse('Session not found');
+      }),
+
+    toggleFavorite: ({ sessionId }) =>
+      answering(logger, 'Failed to toggle favorite status', () => {
+        const session = databaseService.getSession(sessionId);
+        if (!session) return refuse('Session not found');
+        const isFavorite = !session.is_favorite;
+        if (!store(sessionId, { is_favorite: isFavorite })) return refuse('Failed to update session');
+        return { success: true, data: { isFavorite } };
+      }),
+
+    updateAgentPermissionMode: ({ sessionId, mode }) =>
+      answeringWithReason(logger, 'Failed to update agent permission mode', () => {
+        if (!isPermissionMode(mode)) return refuse(`Invalid agent permission mode: ${String(mode)}`);
+        const change = updateSessionAgentPermissionMode(deps, sessionId, mode);
+        return change.ok ? { success: true } : refuse('Session not found');
+      }),
+
+    updateSessionMcps: async ({ sessionId, disabledMcpServers: names }) =>
+      areNames(names)
+        ? storeList('Failed to update session MCPs', sessionId, 'disabled_mcp_servers_json', names)
+        : refuse('Invalid MCP selection'),
+
+    updateSessionPlugins: async ({ sessionId, enabledPlugins: names }) =>
+      areNames(names)
+        ? storeList('Failed to update session plugins', sessionId, 'enabled_plugins_json', names)
+        : refuse('Invalid plugin selection'),
+
+    reorder: ({ sessionOrders }) =>
+      answering(logger, 'Failed to reorder sessions', () => {
+        databaseService.reorderSessions(sessionOrders);
+        return { success: true };
+      }),
+  };
+}
+
+function areNames(value: unknown): value is string[] {
+  return Array.isArray(value) && value.every((name) => typeof name === 'string');
+}
+
+/** The card asks every few seconds, so nothing here builds a diff or reads one. */
+async function readStatistics(deps: SessionOpsDeps, session: Session): Promise<SessionStatistics> {
+  const { databaseService, sessionManager, worktreeManager, gitDiffManager } = deps;
+  const { id, worktreePath, baseCommit } = session;
+  const turns = databaseService.getExecutionDiffStats(id);
+  const fromGit = await computeSessionFileStats(gitDiffManager, worktreePath, baseCommit, async () => {
+    const project = sessionManager.getProjectForSession(id);
+    return project ? findComparisonBranch(worktreeManager, session, project) : null;
+  });
+  const fromTurns = () => {
+    const { filesModified, ...totals } = aggregateExecutionDiffTotals(turns);
+    return { ...totals, filesModified: [...filesModified] };
+  };
+
+  const chats = databaseService.getSessionTokenUsage(id);
+  const runs = deps.getRunTokens?.(id);
+  return {
+    session,
+    files: { ...(fromGit ?? fromTurns()), executionCount: turns.length },
+    tokens: {
+      input: chats.totalInputTokens + (runs?.input ?? 0),
+      output: chats.totalOutputTokens + (runs?.output ?? 0),
+      cacheRead: chats.totalCacheReadTokens + (runs?.cacheRead ?? 0),
+      cacheCreation: chats.totalCacheCreationTokens + (runs?.cacheCreation ?? 0),
+    },
+  };
+}
