@@ -52,6 +52,7 @@ export interface ApprovalDecidedEvent {
 
 export class ApprovalNotFoundError extends Error {
   override readonly name = 'ApprovalNotFoundError';
+  readonly code = 'not_found';
 
   constructor(approvalId: string) {
     super(`No pending approval found with id ${approvalId}`);

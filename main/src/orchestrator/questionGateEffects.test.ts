@@ -1,35 +1,29 @@
 import type Database from 'better-sqlite3';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { insertRun, migratedDatabase, projectWithSession, recordingLogger } from '../../../test/builders';
+import { type Backlog, backlog, insertRun, recordingLogger } from '../../../test/builders';
 import type { DesignSessionLaunchDeps } from './design/designSessionLaunch';
 import { isApproveAnswer } from './questionGateEffects';
 import { QuestionRouter } from './questionRouter';
 import { ReviewItemRouter } from './reviewItemRouter';
-import { TaskChangeRouter } from './taskChangeRouter';
 
+let board: Backlog;
 let db: Database.Database;
 let questions: QuestionRouter;
 let ideaId: string;
 
 beforeEach(async () => {
-  db = migratedDatabase();
-  projectWithSession(db);
+  board = backlog();
+  db = board.db;
   ReviewItemRouter.initialize(db);
-  TaskChangeRouter.initialize(db, { logger: recordingLogger() });
   questions = QuestionRouter.initialize(db, recordingLogger());
-  ideaId = await create('idea', {});
+  ideaId = await board.add('idea');
 });
-
-async function create(entityType: 'idea' | 'epic' | 'task', links: object): Promise<string> {
-  const change = { actor: 'agent:planner', entityType, fields: { title: `An ${entityType}` }, ...links };
-  return (await TaskChangeRouter.getInstance().applyChange(1, change)).taskId;
-}
 
 /** A run at the gate of its plan, with an epic and a task that carry the idea on. */
 async function plan(workflow: string, given: object = {}) {
   const runId = insertRun(db, { workflow, current_step_id: 'approve-plan', seed_idea_id: ideaId, ...given });
-  const epicId = await create('epic', { runId, originatingIdeaId: ideaId });
-  const taskId = await create('task', { runId, parentEpicId: epicId });
+  const epicId = await board.add('epic', { runId, originatingIdeaId: ideaId });
+  const taskId = await board.add('task', { runId, parentEpicId: epicId });
   return { runId, epicId, taskId };
 }
 
@@ -78,7 +72,7 @@ test.each([
 
 test('a flow that builds its plan goes on, and an idea without epics and tasks stays', async () => {
   const { runId } = await plan('ship');
-  const untouched = await create('idea', { runId });
+  const untouched = await board.add('idea', { runId });
   await answer(runId, 'Approve');
   expect(read('workflow_runs', 'status', runId)).toBe('running');
   expect(read('ideas', 'decomposed_at', ideaId)).toEqual(expect.any(String));

@@ -44,6 +44,7 @@ export interface QuestionRequest {
 
 export class QuestionNotFoundError extends Error {
   override readonly name = 'QuestionNotFoundError';
+  readonly code = 'not_found';
 
   constructor(questionId: string) {
     super(`No pending question found with id ${questionId}`);

@@ -3,6 +3,8 @@ import type { DatabaseLike } from '../../../../shared/types/seams';
 import { QUICK_WORKFLOW_NAME } from '../../../../shared/types/workflows';
 import { assertTransitionAllowed, type RunStatus } from '../../../../shared/workflows/runStateMachine';
 import { statement } from '../../database/statement';
+import { countPendingBlockingReviewItems, hasReviewItemsTable } from '../reviewItemListing';
+import { emitRunStatusChanged } from '../rpc/events';
 
 const statusOf = statement<[runId: string], { status: RunStatus }>(
   'SELECT status FROM workflow_runs WHERE id = ?',
@@ -48,4 +50,12 @@ const complete = statement<[endedAt: string, now: string, runId: string]>(`
 export function completeRun(db: DatabaseLike, runId: string, now: string): boolean {
   assertTransitionAllowed('running', 'completed', runId);
   return complete(db).run(now, now, runId).changes === 1;
+}
+
+/** Lets a run go on once nothing in the inbox holds it up any longer. Answers whether it does. */
+export function maybeResumeRun(db: DatabaseLike, runId: string): boolean {
+  if (!hasReviewItemsTable(db) || countPendingBlockingReviewItems(db, runId) > 0) return false;
+  const isResumed = moveRun(db, runId, 'awaiting_review', 'running', new Date().toISOString());
+  if (isResumed) emitRunStatusChanged(runId, 'running');
+  return isResumed;
 }

@@ -12,6 +12,7 @@ import type {
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { isRecord } from '../../../../shared/utils/isRecord';
 import { parsedJson } from '../../../../shared/utils/parsedJson';
+import { hasTable } from '../../database/shape';
 import { statement } from '../../database/statement';
 import { appendEntityEvent, type EntityEvent, type FieldChange, type StoredEvent } from '../entityEvents';
 
@@ -71,10 +72,7 @@ export function hasReviewItemsTable(db: DatabaseLike): boolean {
 
 function findReviewItemsTable(db: DatabaseLike): boolean {
   try {
-    const catalogue = db.prepare(
-      `SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'review_items'`,
-    );
-    return catalogue.get() !== undefined;
+    return hasTable(db, 'review_items');
   } catch {
     return false;
   }

@@ -1,12 +1,8 @@
 import type { PendingApproval } from '../../../../../shared/types/approvals';
+import type { ApprovalDecidedEvent } from '../../approvalRouter';
 import { approvalEvents, stuckRunEvents } from '../events';
 import { protectedProcedure, router } from '../procedures';
 import { eventToAsyncIterable, NEVER_ABORTED } from '../streams';
-
-interface ApprovalDecided {
-  approvalId: string;
-  decision: 'allow' | 'deny';
-}
 
 interface RunStuck {
   runId: string;
@@ -21,7 +17,7 @@ export const eventsRouter = router({
     eventToAsyncIterable<PendingApproval>(approvalEvents, 'created', signal),
   ),
   onApprovalDecided: protectedProcedure.subscription(({ signal = NEVER_ABORTED }) =>
-    eventToAsyncIterable<ApprovalDecided>(approvalEvents, 'decided', signal),
+    eventToAsyncIterable<ApprovalDecidedEvent>(approvalEvents, 'decided', signal),
   ),
   onRunStuck: protectedProcedure.subscription(({ signal = NEVER_ABORTED }) =>
     eventToAsyncIterable<RunStuck>(stuckRunEvents, 'detected', signal),

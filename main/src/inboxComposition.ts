@@ -1,0 +1,40 @@
+import type { BootHooks } from './bootSteps';
+import type { AppServices } from './ipc/services';
+import { buildApprovalCreatedEvent } from './orchestrator/approvalListing';
+import {
+  type ApprovalDecidedEvent,
+  type ApprovalRequest,
+  ApprovalRouter,
+} from './orchestrator/approvalRouter';
+import { makeDatabaseLike } from './orchestrator/databaseLike';
+import { buildQuestionCreatedEvent } from './orchestrator/questionListing';
+import { type QuestionRequest, QuestionRouter } from './orchestrator/questionRouter';
+import { ReviewItemRouter } from './orchestrator/reviewItemRouter';
+import { approvalEvents, emitGuarded, questionEvents } from './orchestrator/rpc/events';
+
+/** Everything that waits for a person. Everybody else reaches it through `getInstance()`. */
+export function createInbox({ databaseService, logger }: AppServices): BootHooks {
+  const db = makeDatabaseLike(databaseService);
+  ReviewItemRouter.initialize(db);
+
+  const approvals = ApprovalRouter.initialize(db, logger);
+  approvals.on('approvalCreated', (request: ApprovalRequest) =>
+    emitGuarded(approvalEvents, 'created', buildApprovalCreatedEvent(request, db)),
+  );
+  approvals.on('approvalDecided', (event: ApprovalDecidedEvent) =>
+    emitGuarded(approvalEvents, 'decided', event),
+  );
+
+  const questions = QuestionRouter.initialize(db, logger);
+  questions.on('questionCreated', (request: QuestionRequest) =>
+    emitGuarded(questionEvents, 'created', buildQuestionCreatedEvent(request, db)),
+  );
+  questions.on('questionAnswered', (event) => emitGuarded(questionEvents, 'answered', event));
+
+  return {
+    recover: {
+      approvals: () => approvals.recoverStaleAwaitingReview(),
+      questions: () => questions.recoverStaleAwaitingInput(),
+    },
+  };
+}
