@@ -1,6 +1,6 @@
 import { DatabaseService, setDatabaseService } from './database';
 import type { AppServices } from './ipc/services';
-import { getHalvoranSubdirectory } from './utils/halvoranDirectory';
+import { getBootDatabasePath, getDemoBootError } from './services/demo/demoBoot';
 
 declare module './ipc/services' {
   interface AppServices {
@@ -11,7 +11,9 @@ declare module './ipc/services' {
 /** The user decides about a database that a newer release has written, before anything in it is touched. */
 export async function openDatabase(services: AppServices): Promise<void> {
   const { logger, shell } = services;
-  const database = new DatabaseService(getHalvoranSubdirectory('sessions.db'), logger);
+  const demoError = getDemoBootError();
+  if (demoError) logger.warn(`[Main] The demonstration is not available: ${demoError}`);
+  const database = new DatabaseService(getBootDatabasePath(), logger);
   if (database.readSchemaVersionStatus().tooNew) {
     const [quit, openAnyway] = [0, 1];
     const answer = await shell.desktop.showMessageBox(null, {

@@ -3,6 +3,7 @@ import { createConfigOps } from './ipc/config';
 import type { AppServices } from './ipc/services';
 import { makeLoggerLike } from './orchestrator/loggerLike';
 import { ConfigManager } from './services/configManager';
+import { isDemoBootActive } from './services/demo/demoBoot';
 import { Logger } from './utils/logger';
 
 declare module './ipc/services' {
@@ -18,7 +19,7 @@ declare module './ipc/services' {
 export async function createSettingsAndLogger(services: AppServices): Promise<void> {
   services.logFile = new Logger({ isVerbose: () => services.configManager.getConfig().verbose === true });
   services.logger = makeLoggerLike(services.logFile);
-  services.configManager = new ConfigManager(services.logger);
+  services.configManager = new ConfigManager(services.logger, isDemoBootActive);
   await services.configManager.initialize();
   services.rpcContext.configOps = createConfigOps(services);
   services.rpcContext.getForcedSubstrate = () => services.configManager.getForcedSubstrate();

@@ -81,7 +81,11 @@ export class ConfigManager extends EventEmitter<{ 'config-updated': [settings: A
   private readonly writer = new SettingsWriter(this.path, () => this.settings);
   private settings = seededSettings();
 
-  constructor(private readonly logger: LoggerLike = makeLoggerLike()) {
+  constructor(
+    private readonly logger: LoggerLike = makeLoggerLike(),
+    /** Whether this process began as the demonstration; the setting may have been changed since. */
+    private readonly beganAsDemo?: () => boolean,
+  ) {
     super();
     this.setMaxListeners(0);
   }
@@ -180,12 +184,9 @@ export class ConfigManager extends EventEmitter<{ 'config-updated': [settings: A
     return this.settings.interactivePtyOnly === true;
   }
 
-  /**
-   * The substrate that outranks every choice. `isDemo` is for callers who know whether this process began as
-   * the demo; the setting may have been changed since.
-   */
-  getForcedSubstrate(isDemo = this.isDemoMode()): CliSubstrate | null {
-    if (isDemo) return 'sdk';
+  /** The substrate that outranks every choice. */
+  getForcedSubstrate(): CliSubstrate | null {
+    if (this.isDemoMode()) return 'sdk';
     return this.isInteractivePtyOnly() ? 'interactive' : null;
   }
 
@@ -208,7 +209,7 @@ export class ConfigManager extends EventEmitter<{ 'config-updated': [settings: A
   }
 
   isDemoMode(): boolean {
-    return this.settings.demoMode === true;
+    return this.beganAsDemo?.() ?? this.settings.demoMode === true;
   }
 
   getSystemPromptAppend(): string | undefined {
