@@ -4,6 +4,8 @@ import { startBackups } from './backupComposition';
 import { type RecoveryPasses, runBootRecovery } from './bootRecovery';
 import { openDatabase } from './databaseComposition';
 import { followWorktrees } from './gitComposition';
+import { registerRequestHandlers } from './handlerComposition';
+import { createInbox } from './inboxComposition';
 import type { AppServices } from './ipc/services';
 import { composePermissionTrust, honourProjectTrust } from './permissionTrustComposition';
 import { createPlatformServices } from './platformComposition';
@@ -50,7 +52,7 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('telemetry and provider access', connectTelemetryAndSettings, createPlatformServices),
   essential('panels and sessions', restoreSessions, followWorktrees),
   essential('run queues'),
-  essential('chokepoints', honourProjectTrust, createBacklog, createAgentCatalogue),
+  essential('chokepoints', honourProjectTrust, createInbox, createBacklog, createAgentCatalogue),
   essential('orchestrator socket'),
   essential('agent managers'),
   essential('workflow registry', createWorkflows, composePermissionTrust),
@@ -58,7 +60,7 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
   feature('runs', composeRunControl),
   feature('features'),
   feature('RPC setters'),
-  essential('request handlers'),
+  essential('request handlers', registerRequestHandlers),
   essential('event forwarding'),
   essential('boot recovery', recoverLastRun),
   essential('window', openMainWindow),

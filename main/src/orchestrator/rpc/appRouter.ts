@@ -1,12 +1,16 @@
 import { router } from './procedures';
 import { agentsRouter } from './routers/agents';
 import { agentThreadRouter } from './routers/agentThread';
+import { approvalsRouter } from './routers/approvals';
 import { configRouter } from './routers/config';
 import { eventsRouter } from './routers/events';
 import { gitStatusRouter } from './routers/gitStatus';
 import { healthRouter } from './routers/health';
 import { mcpsRouter } from './routers/mcps';
 import { pluginsRouter } from './routers/plugins';
+import { questionsRouter } from './routers/questions';
+import { reviewItemsRouter } from './routers/reviewItems';
+import { sessionsRouter } from './routers/sessions';
 import { shellsRouter } from './routers/shells';
 import { substratesRouter } from './routers/substrates';
 import { systemRouter } from './routers/system';
@@ -17,12 +21,16 @@ export const appRouter = router({
   halvoran: router({
     agents: agentsRouter,
     agentThread: agentThreadRouter,
+    approvals: approvalsRouter,
     config: configRouter,
     events: eventsRouter,
     gitStatus: gitStatusRouter,
     health: healthRouter,
     mcps: mcpsRouter,
     plugins: pluginsRouter,
+    questions: questionsRouter,
+    reviewItems: reviewItemsRouter,
+    sessions: sessionsRouter,
     shells: shellsRouter,
     substrates: substratesRouter,
     system: systemRouter,
