@@ -1,6 +1,6 @@
 import type { BootHooks } from './bootSteps';
 import type { AppServices } from './ipc/services';
-import { registerBacklogTools } from './orchestrator/backlog/agentTools';
+import { registerBacklogTools } from './orchestrator/backlog';
 import { makeDatabaseLike } from './orchestrator/databaseLike';
 import { attachHumanTaskReviewItemCloser } from './orchestrator/humanTaskReviewItemCloser';
 import {

@@ -8,11 +8,11 @@ import {
 import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
 import { announce, selectAnnouncedItem } from './backlog/announcements';
 import type { DeleteEntity, TaskChange, TaskChangeResult, WrittenChange } from './backlog/changes';
-import { collectDrafts, type DeletedEntity, deleteWithFamily } from './backlog/deletion';
+import { collectDrafts, deleteWithFamily } from './backlog/deletion';
 import { findEntityById } from './backlog/entityTable';
 import { isLiveExperimentSeed } from './backlog/experimentSandbox';
 import { type ArmEntities, sweepArm } from './backlog/experimentSweep';
-import { dismissReviewItems, followChange, followDeletion } from './backlog/followUps';
+import { followChange, followDeletion } from './backlog/followUps';
 import { hasLiveRun, isRunLive } from './backlog/liveRuns';
 import type { BacklogNeighbours } from './backlog/neighbours';
 import { awaitsPlanApproval } from './backlog/planGate';
@@ -187,15 +187,6 @@ export class TaskChangeRouter {
       )();
       for (const change of written) this.announceChange(projectId, REMOTE_ACTOR, change);
     });
-  }
-
-  dismissReviewItemsForDeleted(
-    projectId: number,
-    actor: string,
-    runId: string | null,
-    deleted: readonly Pick<DeletedEntity, 'type' | 'id'>[],
-  ): Promise<void> {
-    return dismissReviewItems(this, projectId, { actor, runId }, deleted);
   }
 
   /** For a body that was written together with something else, outside this router. */

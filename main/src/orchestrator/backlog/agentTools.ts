@@ -7,7 +7,7 @@ import {
   listSprintTasksInput,
   updateSprintTask,
   updateSprintTaskInput,
-} from '../sprintLanes/sprintTools';
+} from '../sprintLanes';
 import {
   createTask,
   createTaskInput,

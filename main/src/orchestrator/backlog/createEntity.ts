@@ -21,7 +21,7 @@ import { normalizedTaskFiles, writeTaskFiles } from './taskFiles';
 
 const ID_PREFIX: Record<BacklogEntityType, string> = { idea: 'ide_', epic: 'epc_', task: 'tsk_' };
 
-/** Part of a transaction: everything is checked first, and then written. */
+/** Part of a transaction, so that a refusal leaves nothing behind. */
 export function createEntity(
   db: DatabaseLike,
   projectId: number,

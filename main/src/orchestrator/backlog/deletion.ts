@@ -45,7 +45,7 @@ export function deleteWithFamily(
   const { actor, taskId, entityType, remote } = request;
   const root = findEntity(db, projectId, taskId, entityType);
   if (!root) throw new TaskChangeError('not_found', `${entityType ?? 'entity'} ${taskId} not found`);
-  const below = collectBelow(db, projectId, taskId);
+  const below = collectBelow(db, taskId);
   const leaving = remote?.detachChildren ? [root] : [...below, root];
   for (const { type, row } of leaving) {
     if (actor === REMOTE_ACTOR) refuseWhileHeld(db, type, row.id);
@@ -62,23 +62,19 @@ export function deleteWithFamily(
   return { deleted, detached };
 }
 
-type Below = [{ id: string; projectId: number }];
-
-const tasksBelow = statement<Below, EntityRow>(`
+const tasksBelow = statement<[{ id: string }], EntityRow>(`
   SELECT * FROM tasks
-  WHERE project_id = @projectId AND (
-    originating_idea_id = @id OR parent_epic_id = @id
+  WHERE originating_idea_id = @id OR parent_epic_id = @id
     OR parent_epic_id IN (SELECT id FROM epics WHERE originating_idea_id = @id)
-  )
   ORDER BY originating_idea_id IS NOT @id, rowid`);
-const epicsBelow = statement<Below, EntityRow>(
-  'SELECT * FROM epics WHERE project_id = @projectId AND originating_idea_id = @id ORDER BY rowid',
+const epicsBelow = statement<[{ id: string }], EntityRow>(
+  'SELECT * FROM epics WHERE originating_idea_id = @id ORDER BY rowid',
 );
 
 /** The database would only cut them loose, so they are collected here: the tasks, then the epics. */
-export function collectBelow(db: DatabaseLike, projectId: number, id: string): StoredEntity[] {
-  const tasks = tasksBelow(db).all({ id, projectId });
-  const epics = epicsBelow(db).all({ id, projectId });
+export function collectBelow(db: DatabaseLike, id: string): StoredEntity[] {
+  const tasks = tasksBelow(db).all({ id });
+  const epics = epicsBelow(db).all({ id });
   return [
     ...tasks.map((row): StoredEntity => ({ type: 'task', row })),
     ...epics.map((row): StoredEntity => ({ type: 'epic', row })),

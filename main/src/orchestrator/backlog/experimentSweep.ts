@@ -25,7 +25,7 @@ export async function sweepArm(
   const failures: unknown[] = [];
   const sweep = async (id: string) => {
     if (findEntity(db, projectId, id)?.row.experiment_id !== experimentId) return;
-    const below = collectBelow(db, projectId, id);
+    const below = collectBelow(db, id);
     if (below.every(({ row }) => row.experiment_id === experimentId)) {
       await deleteEntity(id).catch((error: unknown) => failures.push(error));
     } else {

@@ -84,11 +84,11 @@ const pendingItems = statement<
   WHERE project_id = ? AND entity_type = ? AND entity_id = ? AND status = 'pending'`);
 
 /** A deletion on another computer leaves blocking items alone: they hold up a run on this one. */
-export async function dismissReviewItems(
+async function dismissReviewItems(
   deps: FollowUpDeps,
   projectId: number,
-  { actor, runId, remote }: Pick<DeleteEntity, 'actor' | 'runId' | 'remote'>,
-  deleted: readonly Pick<DeletedEntity, 'type' | 'id'>[],
+  { actor, runId, remote }: DeleteEntity,
+  deleted: readonly DeletedEntity[],
 ): Promise<void> {
   const dismiss = deps.neighbours.dismissReviewItem;
   if (!dismiss) return;

@@ -150,11 +150,12 @@ interface EpicProgress {
   done: number;
 }
 
-// Drafts, archived tasks and the copies of an experiment say nothing about an epic on the board.
+// Drafts, archived tasks and the copies of an experiment say nothing about an epic on the board. The "+" keeps SQLite
+// from an index by which it would go through every task that is in no experiment.
 const epicProgress = statement<[epicId: string], EpicProgress>(`
   SELECT COUNT(*) AS tasks, COUNT(CASE WHEN stage.position = ${DONE_POSITION} THEN 1 END) AS done
   FROM epics epic
-  JOIN tasks task ON task.parent_epic_id = epic.id AND task.experiment_id IS epic.experiment_id
+  JOIN tasks task ON task.parent_epic_id = epic.id AND +task.experiment_id IS epic.experiment_id
   JOIN board_stages stage ON stage.id = task.stage_id
   WHERE epic.id = ? AND task.archived_at IS NULL AND task.approved_at IS NOT NULL`);
 

@@ -19,7 +19,7 @@ import { refuseWhileHeld } from './remoteApply';
 import { findStage, requireWritableStage } from './stages';
 import { normalizedTaskFiles, selectTaskFiles, writeTaskFiles } from './taskFiles';
 
-/** Part of a transaction: everything is checked first, and then written. */
+/** Part of a transaction, so that a refusal leaves nothing behind. */
 export function updateEntity(
   db: DatabaseLike,
   projectId: number,
@@ -55,7 +55,7 @@ export function updateEntity(
   if (type === 'task') changes.push(...writeFiles(db, change), ...writeDependencies(db, projectId, change));
   if (changes.length === 0) return { result: { taskId }, action: null, before, after: before };
 
-  const action = actionOf(changes);
+  const action = actionOf(changes, after.row);
   const kind = change.kind ?? (action === 'decomposed' ? 'decomposed' : 'updated');
   const event = appendEntityEvent(db, type, row.id, { kind, actor, runId, changes, now });
   return { result: { taskId: row.id, event }, action, before, after };
@@ -68,9 +68,9 @@ function differences(row: EntityRow, wanted: Partial<EntityRow>): FieldChange[] 
     .map(([field, to]) => ({ field, from: stored[field] ?? null, to }));
 }
 
-function actionOf(changes: readonly FieldChange[]): TaskChangeAction {
+function actionOf(changes: readonly FieldChange[], after: EntityRow): TaskChangeAction {
   const hasChanged = (column: keyof EntityRow) => changes.some(({ field }) => field === column);
-  if (hasChanged('decomposed_at')) return 'decomposed';
+  if (hasChanged('decomposed_at') && after.decomposed_at) return 'decomposed';
   return hasChanged('stage_id') ? 'stageMoved' : 'updated';
 }
 

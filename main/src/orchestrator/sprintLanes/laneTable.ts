@@ -42,11 +42,13 @@ export function selectLanes(db: DatabaseLike, batchId: string): SprintLane[] {
 }
 
 const unmetPrerequisites = statement<[batchId: string], { taskId: string; ref: string }>(`
-  SELECT edge.task_id AS taskId, COALESCE(task.ref, lane.task_id) AS ref
-  FROM sprint_batch_tasks lane
-  JOIN task_dependencies edge ON edge.depends_on_task_id = lane.task_id AND edge.kind = 'blocking'
-  LEFT JOIN tasks task ON task.id = lane.task_id
-  WHERE lane.batch_id = ? AND lane.status <> 'integrated'
+  SELECT edge.task_id AS taskId, COALESCE(task.ref, edge.depends_on_task_id) AS ref
+  FROM sprint_batch_tasks waiting
+  JOIN task_dependencies edge ON edge.task_id = waiting.task_id AND edge.kind = 'blocking'
+  JOIN sprint_batch_tasks unmet ON unmet.batch_id = waiting.batch_id
+    AND unmet.task_id = edge.depends_on_task_id AND unmet.status <> 'integrated'
+  LEFT JOIN tasks task ON task.id = edge.depends_on_task_id
+  WHERE waiting.batch_id = ?
   ORDER BY edge.id`);
 
 /** By the task that waits. What lies outside the sprint holds up no lane of it. */
