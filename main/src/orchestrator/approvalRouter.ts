@@ -12,14 +12,9 @@ import {
   pendingApprovalsOfRun,
   setApprovalAwaited,
 } from './inbox/approvalTable';
+import { type Ask, AskBook } from './inbox/askBook';
 import { isChatRun, moveRun, readRunStatus, resumeFromApproval } from './inbox/gateRunStatus';
-import {
-  APPROVAL_WAIT_POLL_MS,
-  type Gate,
-  type RunGates,
-  RunNotRunningError,
-  runGatesOf,
-} from './inbox/runGates';
+import { APPROVAL_WAIT_POLL_MS, type RunGates, RunNotRunningError, runGatesOf } from './inbox/runGates';
 import { makeLoggerLike } from './loggerLike';
 import { coWritePermissionReviewItem, resolvePermissionReviewItem } from './reviewItemListing';
 import { emitReviewItemChangedById } from './reviewItemRouter';
@@ -59,15 +54,7 @@ export class ApprovalNotFoundError extends Error {
   }
 }
 
-/** A call whose agent waits, from the moment it asks. */
-interface Ask extends Gate {
-  kind: 'approval';
-  request: ApprovalRequest;
-  /** Stands before a person, with a row of its own. Until then it waits for its turn. */
-  isOpen: boolean;
-  release: (decision: ApprovalDecision) => void;
-  socketReply: (decision: ApprovalDecision) => void;
-}
+type ApprovalAsk = Ask<ApprovalRequest, ApprovalDecision>;
 
 /**
  * Every tool call that needs a person's leave. While one is open its run stands still, and further ones wait.
@@ -77,8 +64,8 @@ interface Ask extends Gate {
  */
 export class ApprovalRouter extends EventEmitter {
   private static instance: ApprovalRouter | undefined;
-  private readonly asks = new Map<string, Ask>();
   private readonly gates: RunGates;
+  private readonly asks: AskBook<ApprovalRequest, ApprovalDecision>;
 
   private constructor(
     private readonly db: DatabaseLike,
@@ -87,6 +74,7 @@ export class ApprovalRouter extends EventEmitter {
     super();
     this.setMaxListeners(0);
     this.gates = runGatesOf(db);
+    this.asks = new AskBook('approval', this.gates);
   }
 
   static initialize(db: DatabaseLike, logger: LoggerLike = makeLoggerLike()): ApprovalRouter {
@@ -110,39 +98,20 @@ export class ApprovalRouter extends EventEmitter {
     socketReply: (decision: ApprovalDecision) => void,
     source?: string,
   ): Promise<ApprovalDecision> {
-    return new Promise((release, reject) => {
-      const request = { id: randomUUID(), runId, toolName, input, timestamp: Date.now() };
-      const ask: Ask = { kind: 'approval', runId, source, request, isOpen: false, release, socketReply };
-      this.asks.set(request.id, ask);
-      const isWanted = () => this.asks.has(request.id);
-      this.gates
-        .admit(ask, isWanted, () => this.open(ask))
-        .catch((error) => {
-          this.asks.delete(request.id);
-          reject(error);
-        });
-    });
+    const request = { id: randomUUID(), runId, toolName, input, timestamp: Date.now() };
+    return this.asks.enter(request, socketReply, source, (ask) => this.open(ask));
   }
 
   /** A person's decision. A denial refuses the one call; the agent goes on. */
   async respond(approvalId: string, decision: ApprovalDecision): Promise<void> {
-    const ask = this.asks.get(approvalId);
-    if (!ask?.isOpen) {
-      if (this.settleStalePendingApproval(approvalId, decision)) return;
+    const ask = this.asks.findOpen(approvalId);
+    if (ask) this.deliver(ask, decision);
+    else if (!this.settleStalePendingApproval(approvalId, decision))
       throw new ApprovalNotFoundError(approvalId);
-    }
-    // First of all, so that a second answer finds nothing.
-    this.asks.delete(approvalId);
-    try {
-      this.deliver(ask, decision);
-    } catch (error) {
-      this.asks.set(approvalId, ask); // nothing was written, and the agent still waits
-      throw error;
-    }
   }
 
   getPending(): ApprovalRequest[] {
-    return [...this.asks.values()].filter(({ isOpen }) => isOpen).map(({ request }) => request);
+    return this.asks.openRequests();
   }
 
   getApprovalQueue(runId: string): PQueue {
@@ -152,7 +121,7 @@ export class ApprovalRouter extends EventEmitter {
   /** The run or its agents have ended. What becomes of its status is the caller's to say, unless it is a chat. */
   clearPendingForRun(runId: string): void {
     const message = 'The run was terminated before anybody decided about this call.';
-    const wasStopped = this.endAsks('clearPendingForRun', this.asksOf(runId), message, 'run_terminated');
+    const wasStopped = this.endAsks('clearPendingForRun', this.asks.of(runId), message, 'run_terminated');
     this.attempt('clearPendingForRun', runId, () => {
       const leftBehind = pendingApprovalsOfRun(this.db, runId);
       for (const { id } of leftBehind) this.reject('clearPendingForRun', id, 'run_terminated')?.();
@@ -165,14 +134,14 @@ export class ApprovalRouter extends EventEmitter {
   /** One agent of the run has ended; the others go on. */
   clearPendingForSource(runId: string, source: string): void {
     const message = 'Agent invocation ended before approval could be processed';
-    const asks = this.asksOf(runId, source);
+    const asks = this.asks.of(runId, source);
     if (this.endAsks('clearPendingForSource', asks, message, 'invocation_terminated')) this.resume(runId);
   }
 
   /** Whoever carried the calls is gone, and the agent goes on without an answer. */
   abandonPendingForRun(runId: string, source?: string): void {
     const message = 'The connection that asked for this approval was disconnected.';
-    const asks = this.asksOf(runId, source);
+    const asks = this.asks.of(runId, source);
     if (this.endAsks('abandonPendingForRun', asks, message, 'disconnected')) this.resume(runId);
   }
 
@@ -181,9 +150,9 @@ export class ApprovalRouter extends EventEmitter {
    * when the run stood still for it: the agent goes on, so call `resumeOrphanedRun`.
    */
   orphanPendingForRun(runId: string, source?: string): boolean {
-    const asks = this.asksOf(runId, source);
+    const asks = this.asks.of(runId, source);
     for (const ask of asks) {
-      this.remove(ask);
+      this.asks.remove(ask);
       if (ask.isOpen) {
         const { id } = ask.request;
         this.attempt('orphanPendingForRun', id, () => setApprovalAwaited(this.db, id, false));
@@ -205,16 +174,11 @@ export class ApprovalRouter extends EventEmitter {
     return recoverApprovals(this.db);
   }
 
-  private asksOf(runId: string, source?: string): Ask[] {
-    const isMeant = (ask: Ask) => ask.runId === runId && (source === undefined || ask.source === source);
-    return [...this.asks.values()].filter(isMeant);
-  }
-
-  private open(ask: Ask): void {
+  /** Answers how to bring it before a person, unless its card is there already. */
+  private open(ask: ApprovalAsk): () => void {
     const { runId, toolName, input, timestamp } = ask.request;
     const now = new Date(timestamp).toISOString();
-    const inputJson = JSON.stringify(input);
-    const approval = { id: ask.request.id, runId, toolName, inputJson, now };
+    const approval = { id: ask.request.id, runId, toolName, inputJson: JSON.stringify(input), now };
     const earlierId = findUnawaitedApproval(this.db, approval);
     const reviewItemId = this.db.transaction(() => {
       moveRun(this.db, runId, 'running', 'awaiting_review', now);
@@ -226,21 +190,15 @@ export class ApprovalRouter extends EventEmitter {
       const item = { runId, toolName, input, approvalId: approval.id, source: APPROVAL_SOURCE, now };
       return coWritePermissionReviewItem(this.db, item);
     })();
-
-    if (earlierId) {
-      this.asks.delete(approval.id);
-      ask.request = { ...ask.request, id: earlierId };
-      this.asks.set(earlierId, ask);
-    }
-    ask.isOpen = true;
-    this.gates.opened(ask);
-    emitRunStatusChanged(runId, 'awaiting_review');
-    if (earlierId) return; // its card is there already
-    emitGuarded(this, 'approvalCreated', ask.request);
-    if (reviewItemId) emitReviewItemChangedById(this.db, reviewItemId, 'created');
+    if (earlierId) ask.request = { ...ask.request, id: earlierId };
+    return () => {
+      emitRunStatusChanged(runId, 'awaiting_review');
+      if (!earlierId) emitGuarded(this, 'approvalCreated', ask.request);
+      if (reviewItemId) emitReviewItemChangedById(this.db, reviewItemId, 'created');
+    };
   }
 
-  private deliver(ask: Ask, decision: ApprovalDecision): void {
+  private deliver(ask: ApprovalAsk, decision: ApprovalDecision): void {
     const { id, runId } = ask.request;
     const now = new Date().toISOString();
     const { isResumed, delivered, announce } = this.db.transaction(() => {
@@ -254,7 +212,7 @@ export class ApprovalRouter extends EventEmitter {
       return { isResumed, delivered, announce: this.decide(id, isAllowed, 'user', now) };
     })();
 
-    this.gates.closed(ask);
+    this.asks.remove(ask); // so that a second answer finds nothing
     this.attempt('respond', id, () => ask.socketReply(delivered));
     ask.release(delivered);
     if (isResumed) emitRunStatusChanged(runId, 'running');
@@ -278,19 +236,14 @@ export class ApprovalRouter extends EventEmitter {
   }
 
   /** Denies them in the system's name. True when one of them was what the run stood still for. */
-  private endAsks(operation: string, asks: Ask[], message: string, resolution: string): boolean {
+  private endAsks(operation: string, asks: ApprovalAsk[], message: string, resolution: string): boolean {
     for (const ask of asks) {
-      this.remove(ask);
+      this.asks.remove(ask);
       const announce = ask.isOpen ? this.reject(operation, ask.request.id, resolution) : undefined;
       ask.release({ behavior: 'deny', message });
       announce?.();
     }
     return asks.some(({ isOpen }) => isOpen);
-  }
-
-  private remove(ask: Ask): void {
-    this.asks.delete(ask.request.id);
-    if (ask.isOpen) this.gates.closed(ask);
   }
 
   private reject(operation: string, approvalId: string, resolution: string): (() => void) | undefined {

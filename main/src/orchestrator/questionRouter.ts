@@ -6,6 +6,7 @@ import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
 import { TERMINAL_RUN_STATUSES } from '../../../shared/workflows/runStateMachine';
 import { errorMessage } from '../utils/errorMessage';
 import type { DesignSessionLaunchDeps } from './design/designSessionLaunch';
+import { type Ask, AskBook } from './inbox/askBook';
 import { isChatRun, moveRun, readRunStatus } from './inbox/gateRunStatus';
 import { embedAttachmentsIntoAnswer, redactSecretAnswers } from './inbox/questionAnswers';
 import { recoverQuestions } from './inbox/questionRecovery';
@@ -16,7 +17,7 @@ import {
   pendingQuestionsOfRun,
   timeOutQuestion,
 } from './inbox/questionTable';
-import { type Gate, type RunGates, RunNotRunningError, runGatesOf } from './inbox/runGates';
+import { type RunGates, RunNotRunningError, runGatesOf } from './inbox/runGates';
 import { makeLoggerLike } from './loggerLike';
 import {
   applyGateAnswer,
@@ -51,15 +52,7 @@ export class QuestionNotFoundError extends Error {
   }
 }
 
-/** Questions whose agent waits, from the moment it asks. */
-interface Ask extends Gate {
-  kind: 'question';
-  request: QuestionRequest;
-  /** Stands before a person, with a row of its own. Until then it waits for its turn. */
-  isOpen: boolean;
-  release: (answer: QuestionAnswer) => void;
-  socketReply: (answer: QuestionAnswer) => void;
-}
+type QuestionAsk = Ask<QuestionRequest, QuestionAnswer>;
 
 export interface ClearOptions {
   /** The agent ended before anybody answered: the question stays in the inbox, and its answer goes to the run. */
@@ -76,8 +69,8 @@ const UNANSWERED: QuestionAnswer = { answers: {} };
  */
 export class QuestionRouter extends EventEmitter {
   private static instance: QuestionRouter | undefined;
-  private readonly asks = new Map<string, Ask>();
   private readonly gates: RunGates;
+  private readonly asks: AskBook<QuestionRequest, QuestionAnswer>;
   private readonly gateDeps: QuestionGateDeps;
 
   private constructor(
@@ -87,6 +80,7 @@ export class QuestionRouter extends EventEmitter {
     super();
     this.setMaxListeners(0);
     this.gates = runGatesOf(db);
+    this.asks = new AskBook('question', this.gates);
     this.gateDeps = { db, logger };
   }
 
@@ -116,27 +110,17 @@ export class QuestionRouter extends EventEmitter {
     socketReply: (answer: QuestionAnswer) => void,
     source?: string,
   ): Promise<QuestionAnswer> {
-    return new Promise((release, reject) => {
-      const request = { id: randomUUID(), runId, toolUseId, questions, timestamp: Date.now() };
-      const ask: Ask = { kind: 'question', runId, source, request, isOpen: false, release, socketReply };
-      this.asks.set(request.id, ask);
-      const isWanted = () => this.asks.has(request.id);
-      this.gates
-        .admit(ask, isWanted, () => this.open(ask))
-        .catch((error) => {
-          this.asks.delete(request.id);
-          reject(error);
-        });
-    });
+    const request = { id: randomUUID(), runId, toolUseId, questions, timestamp: Date.now() };
+    return this.asks.enter(request, socketReply, source, (ask) => this.open(ask));
   }
 
   /** Resolves once the answer is stored, what it decides has been done, and the agent has it. */
   async respond(questionId: string, answer: QuestionAnswer): Promise<void> {
-    const ask = this.asks.get(questionId);
-    if (!ask?.isOpen) throw new QuestionNotFoundError(questionId);
+    const ask = this.asks.findOpen(questionId);
+    if (!ask) throw new QuestionNotFoundError(questionId);
     const given = embedAttachmentsIntoAnswer(answer);
     const announce = this.store(ask, given);
-    this.remove(ask); // before anything is awaited, so that a second answer finds nothing
+    this.asks.remove(ask); // before anything is awaited, so that a second answer finds nothing
     announce();
 
     try {
@@ -151,7 +135,7 @@ export class QuestionRouter extends EventEmitter {
   }
 
   getPending(): QuestionRequest[] {
-    return [...this.asks.values()].filter(({ isOpen }) => isOpen).map(({ request }) => request);
+    return this.asks.openRequests();
   }
 
   getQuestionQueue(runId: string): PQueue {
@@ -161,7 +145,7 @@ export class QuestionRouter extends EventEmitter {
   /** The run or its agents have ended. It rests, so that a person can take it further; a chat just goes on. */
   clearPendingForRun(runId: string, options: ClearOptions = {}): void {
     const isChat = this.attempt('clearPending', runId, () => isChatRun(this.db, runId)) ?? false;
-    this.endAsks(runId, this.asksOf(runId), { ...options, preserveGates: options.preserveGates && !isChat });
+    this.endAsks(runId, this.asks.of(runId), { ...options, preserveGates: options.preserveGates && !isChat });
     this.attempt('clearPending', runId, () => {
       for (const { id } of pendingQuestionsOfRun(this.db, runId)) this.timeOut({ id, runId })?.();
     });
@@ -170,7 +154,7 @@ export class QuestionRouter extends EventEmitter {
 
   /** One agent of the run has ended; the others go on. */
   clearPendingForSource(runId: string, source: string, options: ClearOptions = {}): void {
-    const asks = this.asksOf(runId, source);
+    const asks = this.asks.of(runId, source);
     this.endAsks(runId, asks, options);
     if (asks.some(({ isOpen }) => isOpen) && this.gates.openGatesOf(runId).length === 0)
       this.move(runId, 'running');
@@ -191,29 +175,23 @@ export class QuestionRouter extends EventEmitter {
     return retireDecomposedIdeas(this.db, runId);
   }
 
-  private asksOf(runId: string, source?: string): Ask[] {
-    const isMeant = (ask: Ask) => ask.runId === runId && (source === undefined || ask.source === source);
-    return [...this.asks.values()].filter(isMeant);
-  }
-
-  private open(ask: Ask): void {
-    const { request } = ask;
+  /** Answers how to bring it before a person. */
+  private open({ request }: QuestionAsk): () => void {
     const { id, runId, toolUseId, questions } = request;
     request.timestamp = Date.now();
     const now = new Date(request.timestamp).toISOString();
     const { reviewItemId, isParked, retire } = this.db.transaction(() => {
-      const retire =
-        readRunStatus(this.db, runId) === 'awaiting_input' ? this.retireEarlier(runId, now) : undefined;
+      const isAskedAgain = readRunStatus(this.db, runId) === 'awaiting_input';
+      const retire = isAskedAgain ? this.retireEarlier(runId, now) : undefined;
       const reviewItemId = insertQuestion(this.db, { id, runId, toolUseId, questions, now });
       return { reviewItemId, isParked: moveRun(this.db, runId, 'running', 'awaiting_input', now), retire };
     })();
-
-    ask.isOpen = true;
-    this.gates.opened(ask);
-    retire?.();
-    if (isParked) emitRunStatusChanged(runId, 'awaiting_input');
-    emitGuarded(this, 'questionCreated', request);
-    if (reviewItemId) emitReviewItemChangedById(this.db, reviewItemId, 'created');
+    return () => {
+      retire?.();
+      if (isParked) emitRunStatusChanged(runId, 'awaiting_input');
+      emitGuarded(this, 'questionCreated', request);
+      if (reviewItemId) emitReviewItemChangedById(this.db, reviewItemId, 'created');
+    };
   }
 
   /**
@@ -224,12 +202,12 @@ export class QuestionRouter extends EventEmitter {
     const rows = pendingQuestionsOfRun(this.db, runId);
     const settled = rows.map(({ id }) => ({
       id,
-      ask: this.asks.get(id),
+      ask: this.asks.findOpen(id),
       ...timeOutQuestion(this.db, { id, runId }, now),
     }));
     return () => {
       for (const { id, ask, reviewItemId } of settled) {
-        if (ask) this.remove(ask);
+        if (ask) this.asks.remove(ask);
         ask?.release(UNANSWERED);
         this.announceSettled({ id, runId }, 'timed_out');
         if (reviewItemId) emitReviewItemChangedById(this.db, reviewItemId, 'dismissed');
@@ -245,7 +223,7 @@ export class QuestionRouter extends EventEmitter {
   }
 
   /** In one transaction; the function it answers tells of it. */
-  private store({ request }: Ask, answer: QuestionAnswer): () => void {
+  private store({ request }: QuestionAsk, answer: QuestionAnswer): () => void {
     const { runId, questions } = request;
     const now = new Date().toISOString();
     const stored = JSON.stringify(redactSecretAnswers(answer, questions));
@@ -259,17 +237,17 @@ export class QuestionRouter extends EventEmitter {
     };
   }
 
-  private endAsks(runId: string, asks: Ask[], { preserveGates }: ClearOptions): void {
+  private endAsks(runId: string, asks: QuestionAsk[], { preserveGates }: ClearOptions): void {
     if (preserveGates && asks.length > 0) this.keepAnswerable(runId, asks);
     for (const ask of asks) {
-      this.remove(ask);
+      this.asks.remove(ask);
       const announce = ask.isOpen ? this.timeOut(ask.request) : undefined;
       ask.release(UNANSWERED);
       announce?.();
     }
   }
 
-  private keepAnswerable(runId: string, asks: Ask[]): void {
+  private keepAnswerable(runId: string, asks: QuestionAsk[]): void {
     const reviewItemId = this.attempt('clearPending', runId, () => {
       const status = readRunStatus(this.db, runId);
       if (TERMINAL_RUN_STATUSES.some((terminal) => terminal === status)) return null;
@@ -290,11 +268,6 @@ export class QuestionRouter extends EventEmitter {
       this.announceSettled(question, 'timed_out');
       if (settled.reviewItemId) emitReviewItemChangedById(this.db, settled.reviewItemId, 'dismissed');
     };
-  }
-
-  private remove(ask: Ask): void {
-    this.asks.delete(ask.request.id);
-    if (ask.isOpen) this.gates.closed(ask);
   }
 
   private move(runId: string, to: 'running' | 'awaiting_review'): void {

@@ -1,8 +1,8 @@
 import { EventEmitter } from 'node:events';
-import PQueue from 'p-queue';
 import type { ReviewItem, ReviewItemChangedEvent } from '../../../shared/types/reviews';
 import type { DatabaseLike } from '../../../shared/types/seams';
 import { statement } from '../database/statement';
+import { SerialQueues } from '../utils/serialQueues';
 import type { StoredEvent } from './entityEvents';
 import {
   type CreateReviewItem,
@@ -44,7 +44,7 @@ export interface ReviewItemResult {
  */
 export class ReviewItemRouter {
   private static instance: ReviewItemRouter | undefined;
-  private readonly queues = new Map<number, PQueue>();
+  private readonly queues = new SerialQueues<number>();
 
   private constructor(private readonly db: DatabaseLike) {}
 
@@ -94,7 +94,7 @@ export class ReviewItemRouter {
 
   /** For readers that must see what others file without waiting. */
   async awaitProjectWritesSettled(projectId: number): Promise<void> {
-    await this.queues.get(projectId)?.add(() => {});
+    await this.inProjectOrder(projectId, () => {});
   }
 
   private write(projectId: number, change: ReviewItemChange): ReviewItemResult[] {
@@ -106,12 +106,7 @@ export class ReviewItemRouter {
   }
 
   private inProjectOrder<Result>(projectId: number, task: () => Result): Promise<Result> {
-    let queue = this.queues.get(projectId);
-    if (!queue) {
-      queue = new PQueue({ concurrency: 1 });
-      this.queues.set(projectId, queue);
-    }
-    return queue.add(task);
+    return this.queues.of(projectId).add(task);
   }
 }
 

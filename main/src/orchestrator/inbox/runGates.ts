@@ -1,6 +1,7 @@
-import PQueue from 'p-queue';
+import type PQueue from 'p-queue';
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
+import { SerialQueues } from '../../utils/serialQueues';
 import { readRunStatus } from './gateRunStatus';
 
 /** A run that is canceled announces nothing here, so those who wait look at it themselves this often. */
@@ -45,20 +46,15 @@ export function judgeGateRequest(
  * holds it.
  */
 export class RunGates {
-  private readonly queues = new Map<string, PQueue>();
+  private readonly queues = new SerialQueues<string>();
   private readonly openGates = new Map<string, Set<Gate>>();
   private readonly waits = new Map<string, { turn: Promise<void>; end: () => void }>();
 
   constructor(private readonly db: DatabaseLike) {}
 
-  /** One per run, for the look at its status together with what follows from it. */
+  /** For the look at a run's status together with what follows from it. */
   queueOf(runId: string): PQueue {
-    let queue = this.queues.get(runId);
-    if (!queue) {
-      queue = new PQueue({ concurrency: 1 });
-      this.queues.set(runId, queue);
-    }
-    return queue;
+    return this.queues.of(runId);
   }
 
   /**
