@@ -13,7 +13,11 @@ import {
   toLine,
   toWire,
 } from '../../main/src/orchestrator/mcpServer/frames';
-import { mintOrchToken, orchTokenRegistry } from '../../main/src/orchestrator/orchTokenRegistry';
+import {
+  mintOrchToken,
+  orchTokenEnv,
+  orchTokenRegistry,
+} from '../../main/src/orchestrator/orchTokenRegistry';
 import { LineReader } from '../../main/src/utils/lineReader';
 import type { DatabaseLike } from '../../shared/types/seams';
 import { type RecordingLogger, recordingLogger } from './recordingLogger';
@@ -39,12 +43,14 @@ export interface AgentSocket {
     client?: string,
   ): Promise<Answer>;
   connect(runId: string): SocketClient;
+  /** What the tool server of an agent of this run is started with. */
+  environmentOf(runId: string): Record<string, string>;
 }
 
 /** The socket on which agents call back, over the tools that the test has registered. */
 export async function agentSocket(
   db: DatabaseLike,
-  given: Partial<AgentRequestsDeps> & { firstRequestTimeoutMs?: number } = {},
+  given: Partial<AgentRequestsDeps> & { endpoint?: string; firstRequestTimeoutMs?: number } = {},
 ): Promise<AgentSocket> {
   const logger = recordingLogger();
   const serve = makeAgentRequests({
@@ -54,28 +60,22 @@ export async function agentSocket(
     getDefaultAgentPermissionMode: () => 'default',
     ...given,
   });
-  const { firstRequestTimeoutMs } = given;
+  const { endpoint = join(temporaryFolder(), 'orch.sock'), firstRequestTimeoutMs } = given;
   const verify = (runId: string, token: unknown) => orchTokenRegistry.verify(runId, token);
-  const endpoint = join(temporaryFolder(), 'orch.sock');
   const server = new OrchSocketServer({ endpoint, verify, serve, logger, firstRequestTimeoutMs });
   await server.start();
-  const clients = new Set<SocketClient>();
-  onTestFinished(async () => {
-    for (const client of clients) client.close();
-    await server.stop();
-  });
-
-  const open = (runId: string): SocketClient => {
-    const client = socketClient(endpoint, runId);
-    clients.add(client);
-    return client;
-  };
+  onTestFinished(() => server.stop(0));
   return {
     server,
     logger,
-    connect: open,
+    connect: (runId) => socketClient(endpoint, runId),
+    environmentOf: (runId) => ({
+      HALVORAN_RUN_ID: runId,
+      HALVORAN_ORCH_SOCKET: endpoint,
+      ...orchTokenEnv(runId),
+    }),
     async callTool<Answer>(runId: string, name: string, args = {}, program = 'test') {
-      const client = open(runId);
+      const client = socketClient(endpoint, runId);
       const answer = await client.ask({ ...toWire(args), type: requestTypeOf(name), client: program });
       client.close();
       if (answer.ok) return answer.data as Answer;

@@ -11,7 +11,8 @@
  *   windowsShim, windowsCommandLine                    command scripts in place of programs, on Windows
  *   processListing, processTree                        who runs, and how a process ends with all it started
  *   logger, devDebugLog                                the log; logFile and lineFile write it
- *   mutex, background, lineReader                      named locks, work nobody waits for, lines from a stream
+ *   mutex, background, workSlices, lineReader          named locks, work nobody waits for, lines from a stream
+ *   socketEndpoint                                     where processes on this computer reach the program
  *   sessionValidation, windowState, relaunchIntent     small services of requests, window and quit
  */
 export {};

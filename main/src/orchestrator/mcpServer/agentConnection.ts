@@ -1,6 +1,7 @@
 import type { Socket } from 'node:net';
 import type { LoggerLike } from '../../../../shared/types/seams';
 import { LineReader } from '../../utils/lineReader';
+import type { WorkSlices } from '../../utils/workSlices';
 import {
   answerTo,
   CANCEL_REQUEST,
@@ -18,6 +19,8 @@ export interface AgentConnectionDeps {
   verify: (runId: string, token: unknown) => boolean;
   /** Never fails. `signal` aborts when nobody waits for the answer any longer. */
   serve: (request: RequestFrame, signal: AbortSignal) => Promise<RequestOutcome>;
+  /** Shared by all connections, since many agents may call at the same moment. */
+  slices: WorkSlices;
   logger: LoggerLike;
   firstRequestTimeoutMs?: number;
 }
@@ -32,6 +35,7 @@ export class AgentConnection {
   private readonly openRequests = new Map<string, AbortController>();
   private readonly lines = new LineReader();
   private unfinishedBytes = 0;
+  private isRefused = false;
   private readonly firstRequestTimer: NodeJS.Timeout;
 
   constructor(
@@ -58,18 +62,19 @@ export class AgentConnection {
       lastLineFeed < 0 ? this.unfinishedBytes + chunk.length : chunk.length - lastLineFeed - 1;
     if (this.unfinishedBytes > MAX_LINE_BYTES) return this.refuseAll('its line is too long');
     for (const line of this.lines.read(chunk)) {
-      if (this.socket.destroyed || this.socket.writableEnded) return;
-      if (line.trim()) this.take(line);
+      if (line.trim()) this.deps.slices.add(() => this.take(line));
     }
   }
 
   private take(line: string): void {
+    if (this.isRefused) return;
     const request = parseRequest(line);
     if (!request) return this.refuseAll('its line is not JSON');
     const { runId, requestId, token } = request;
     if (!this.deps.verify(runId, token)) {
       const message = 'This agent does not belong to a run of the Halvoran that is open now.';
       this.answer(requestId, { ok: false, error: { code: 'unauthorized', message } });
+      this.isRefused = true;
       this.socket.destroySoon();
       return;
     }
@@ -89,7 +94,9 @@ export class AgentConnection {
     const { requestId } = request;
     const controller = new AbortController();
     this.openRequests.set(requestId, controller);
-    const outcome = await this.deps.serve(request, controller.signal);
+    const serving = this.deps.serve(request, controller.signal);
+    if (this.socket.closed) controller.abort(); // what a process says with its last breath still counts
+    const outcome = await serving;
     if (this.openRequests.get(requestId) === controller) this.openRequests.delete(requestId);
     if (!controller.signal.aborted) this.answer(requestId, outcome);
   }
@@ -99,6 +106,7 @@ export class AgentConnection {
   }
 
   private refuseAll(reason: string): void {
+    this.isRefused = true;
     this.deps.logger.warn(`[OrchSocketServer] a connection was closed: ${reason}`, { runId: this.runId });
     this.close();
   }

@@ -3,12 +3,13 @@ import { renameSync, statSync, unlinkSync } from 'node:fs';
 import { createServer, type Server } from 'node:net';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { WorkSlices } from '../../utils/workSlices';
 import { AgentConnection, type AgentConnectionDeps } from './agentConnection';
 
 const LAST_CALLS_MS = 3_000;
 const LAST_CALLS_POLL_MS = 50;
 
-export interface OrchSocketServerDeps extends AgentConnectionDeps {
+export interface OrchSocketServerDeps extends Omit<AgentConnectionDeps, 'slices'> {
   /** The path of the socket, in a private folder, or a named pipe. */
   endpoint: string;
 }
@@ -27,8 +28,9 @@ export class OrchSocketServer {
   }
 
   async start(): Promise<void> {
+    const connectionDeps = { ...this.deps, slices: new WorkSlices() };
     const server = createServer((socket) => {
-      const connection = new AgentConnection(socket, this.deps);
+      const connection = new AgentConnection(socket, connectionDeps);
       this.connections.add(connection);
       socket.on('close', () => this.connections.delete(connection));
     });
@@ -48,11 +50,11 @@ export class OrchSocketServer {
   }
 
   /** Gives agents that are ending at this moment the time for their last calls. */
-  async stop(): Promise<void> {
+  async stop(lastCallsMs = LAST_CALLS_MS): Promise<void> {
     const { server } = this;
     if (!server) return;
     this.server = undefined;
-    const latestEnd = Date.now() + LAST_CALLS_MS;
+    const latestEnd = Date.now() + lastCallsMs;
     while (this.connections.size > 0 && Date.now() < latestEnd) await wait(LAST_CALLS_POLL_MS);
     if (!isNamedPipe(this.endpoint) && !this.isEndpointLost()) unlinkSync(this.endpoint);
     const closed = new Promise((resolve) => server.close(resolve));

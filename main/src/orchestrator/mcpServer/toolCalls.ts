@@ -62,7 +62,7 @@ function describe({ name, description, input, access, upfront }: AgentTool): Lis
   return {
     name,
     description,
-    inputSchema: z.toJSONSchema(input.strict(), { io: 'input' }),
+    inputSchema: z.toJSONSchema(input, { io: 'input' }),
     // Agents make several read-only calls at once, and the others one by one.
     annotations: { readOnlyHint: access === 'read' },
     // Otherwise Claude Code hides a server's tools until its agent searches for them.
@@ -71,7 +71,7 @@ function describe({ name, description, input, access, upfront }: AgentTool): Lis
 }
 
 function parseArguments({ input }: AgentTool, fields: Record<string, unknown>): Record<string, unknown> {
-  const parsed = input.strict().safeParse(fromWire(fields, Object.keys(input.shape)));
+  const parsed = input.safeParse(fromWire(fields, Object.keys(input.shape)));
   if (parsed.success) return parsed.data;
   throw new ToolRefusal('invalid_arguments', parsed.error.issues.map(describeIssue).join('; '));
 }

@@ -47,7 +47,8 @@ const tools = new Map<AgentToolName, AgentTool>();
 export function registerAgentTool<Input extends z.ZodObject, Kind extends AgentCallerKind>(
   tool: AgentTool<Input, Kind>,
 ): void {
-  tools.set(tool.name, tool);
+  // An argument that no tool knows is a mistake that the agent should hear of.
+  tools.set(tool.name, { ...tool, input: tool.input.strict() });
 }
 
 export function findAgentTool(name: string): AgentTool | undefined {

@@ -1,0 +1,97 @@
+import { connect, type Socket } from 'node:net';
+import { LineReader } from '../../../utils/lineReader';
+import { CANCEL_REQUEST, parseAnswer, type RequestOutcome, toLine } from '../frames';
+
+export interface ToolSocketIdentity {
+  socketPath: string;
+  runId: string;
+  token: string;
+}
+
+const UNREACHABLE: RequestOutcome = {
+  ok: false,
+  error: {
+    code: 'unreachable',
+    message:
+      'Halvoran does not answer, so nothing was done. Try once more; if that fails too, go on without it.',
+  },
+};
+
+const NO_ANSWER: RequestOutcome = {
+  ok: false,
+  error: {
+    code: 'no_answer',
+    message:
+      'The connection to Halvoran broke. The call may have been carried out: check before you repeat this.',
+  },
+};
+
+const CANCELED: RequestOutcome = {
+  ok: false,
+  error: { code: 'canceled', message: 'The call was canceled.' },
+};
+
+/** The agent's end of the socket. A request is sent once at most, whatever becomes of its connection. */
+export class ToolSocket {
+  private connection: Promise<Socket> | undefined;
+  private readonly open = new Map<string, (outcome: RequestOutcome) => void>();
+  private lastRequest = 0;
+
+  constructor(private readonly identity: ToolSocketIdentity) {}
+
+  async request(
+    type: string,
+    client: string,
+    fields: Record<string, unknown> = {},
+    signal?: AbortSignal,
+  ): Promise<RequestOutcome> {
+    let socket: Socket;
+    try {
+      socket = await (this.connection ??= this.connect());
+    } catch {
+      return UNREACHABLE;
+    }
+    if (signal?.aborted) return CANCELED;
+    const requestId = this.send(socket, type, client, fields);
+    return new Promise((resolve) => {
+      this.open.set(requestId, resolve);
+      signal?.addEventListener('abort', () => {
+        if (!this.open.delete(requestId)) return;
+        this.send(socket, CANCEL_REQUEST, client, { cancels: requestId });
+        resolve(CANCELED);
+      });
+    });
+  }
+
+  private send(socket: Socket, type: string, client: string, fields: Record<string, unknown>): string {
+    this.lastRequest += 1;
+    const requestId = String(this.lastRequest);
+    const { runId, token } = this.identity;
+    socket.write(toLine({ ...fields, type, requestId, runId, token, client }));
+    return requestId;
+  }
+
+  private connect(): Promise<Socket> {
+    return new Promise((resolve, reject) => {
+      const socket = connect(this.identity.socketPath, () => resolve(socket));
+      const lines = new LineReader();
+      socket.on('data', (chunk) => {
+        for (const line of lines.read(chunk)) this.settle(line);
+      });
+      socket.on('error', reject);
+      socket.on('close', () => {
+        this.connection = undefined;
+        for (const resolveRequest of this.open.values()) resolveRequest(NO_ANSWER);
+        this.open.clear();
+      });
+    });
+  }
+
+  private settle(line: string): void {
+    const answer = parseAnswer(line);
+    const resolve = answer && this.open.get(answer.requestId);
+    if (!resolve) return; // it was canceled meanwhile
+    this.open.delete(answer.requestId);
+    resolve(answer);
+  }
+}

@@ -1,0 +1,30 @@
+const SLICE_MS = 10;
+
+/**
+ * Does many small pieces of work, one after the other in the order they came, and lets everything else in the
+ * process have its turn in between.
+ */
+export class WorkSlices {
+  private waiting: (() => void)[] = [];
+  private next = 0;
+
+  /** `work` must not throw. */
+  add(work: () => void): void {
+    this.waiting.push(work);
+    if (this.waiting.length === 1) setImmediate(this.workOn);
+  }
+
+  private readonly workOn = (): void => {
+    const end = performance.now() + SLICE_MS;
+    do {
+      this.waiting[this.next]?.();
+      this.next += 1;
+    } while (this.next < this.waiting.length && performance.now() < end);
+    if (this.next < this.waiting.length) {
+      setImmediate(this.workOn);
+    } else {
+      this.waiting = [];
+      this.next = 0;
+    }
+  };
+}
