@@ -1,8 +1,10 @@
 import { createAgentCatalogue } from './agentCatalogueComposition';
+import { createAgentManagers } from './agentComposition';
 import { createBacklog } from './backlogComposition';
 import { startBackups } from './backupComposition';
 import { type RecoveryPasses, runBootRecovery } from './bootRecovery';
 import { openDatabase } from './databaseComposition';
+import { setupEventListeners } from './events';
 import { followWorktrees } from './gitComposition';
 import { registerRequestHandlers } from './handlerComposition';
 import { createInbox } from './inboxComposition';
@@ -54,14 +56,14 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('run queues'),
   essential('chokepoints', honourProjectTrust, createInbox, createBacklog, createAgentCatalogue),
   essential('orchestrator socket'),
-  essential('agent managers'),
+  essential('agent managers', createAgentManagers),
   essential('workflow registry', createWorkflows, composePermissionTrust),
   feature('verification'),
   feature('runs', composeRunControl),
   feature('features'),
   feature('RPC setters'),
   essential('request handlers', registerRequestHandlers),
-  essential('event forwarding'),
+  essential('event forwarding', setupEventListeners),
   essential('boot recovery', recoverLastRun),
   essential('window', openMainWindow),
 ];

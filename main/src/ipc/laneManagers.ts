@@ -17,11 +17,15 @@ export type LaneManagers<Manager = AbstractCliManager> = {
   readonly [Name in (typeof MANAGER_NAMES)[AgentLane]]?: Manager;
 };
 
+export function managerNameOf(lane: AgentLane): keyof LaneManagers {
+  return MANAGER_NAMES[lane];
+}
+
 /** Undefined for a lane that this run of the program does not have. */
 export function managerOfLane<Manager>(
   services: LaneManagers<Manager>,
   lane: AgentLane,
 ): Manager | undefined {
-  const name = MANAGER_NAMES[lane];
+  const name = managerNameOf(lane);
   return name in services ? services[name] : undefined; // reading a service that is missing is an error
 }

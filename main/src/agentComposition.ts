@@ -1,0 +1,92 @@
+import type { BootHooks } from './bootSteps';
+import { type LaneManagers, managerNameOf } from './ipc/laneManagers';
+import type { AppServices } from './ipc/services';
+import { makeDatabaseLike } from './orchestrator/databaseLike';
+import { QuestionRouter } from './orchestrator/questionRouter';
+import { pushToPage } from './pushToPage';
+import { CliManagerFactory } from './services/cliManagerFactory';
+import { LANE_OF_TOOL } from './services/cliToolRegistry';
+import { isDemoBootActive } from './services/demo/demoBoot';
+import { ModelAvailabilityService } from './services/modelAvailabilityService';
+import { type AgentLane, resolvePanelLane } from './services/panelLanes';
+import type { ClaudeCollaborators } from './services/panels/claude/claudeCollaborators';
+import type { AbstractCliManager } from './services/panels/cli/AbstractCliManager';
+import {
+  resolveLaneManager,
+  SubstrateDispatchFacade,
+  terminalAddresses,
+} from './services/substrateDispatchFacade';
+import { followTerminalTurns } from './services/terminalTurns';
+import { appVersion } from './utils/buildInfo';
+
+declare module './ipc/services' {
+  interface AppServices extends LaneManagers {
+    claudeCodeManager: AbstractCliManager;
+    /** The one way to the agents of a run or a chat. */
+    dispatchFacade: SubstrateDispatchFacade;
+    /** Lets the live agent of a chat finish, by the run that its turns hang on. */
+    endLiveSession: (chatRunId: string) => Promise<void>;
+  }
+}
+
+/** Builds the runtime of every agent tool and the facade that leads to them. None of them starts anything yet. */
+export async function createAgentManagers(services: AppServices): Promise<BootHooks> {
+  const { databaseService, sessionManager, configManager, logger } = services;
+  const models = ModelAvailabilityService.initialize({ logger });
+  const db = makeDatabaseLike(databaseService);
+  const factory = new CliManagerFactory({
+    logger,
+    configManager,
+    isDemo: isDemoBootActive,
+    askPerson: (runId, toolUseId, questions) =>
+      QuestionRouter.getInstance().requestQuestion(runId, toolUseId, questions, () => {}),
+  });
+  factory.registerBuiltInTools();
+
+  const managersByLane = new Map<AgentLane, AbstractCliManager>();
+  const additionalOptions = { db, appVersion: appVersion(), claude: claudeCollaborators(services) };
+  for (const toolId of factory.listToolIds()) {
+    const manager = await factory.createManager(toolId, { sessionManager, additionalOptions });
+    const lane = LANE_OF_TOOL[toolId];
+    managersByLane.set(lane, manager);
+    Object.assign(services, { [managerNameOf(lane)]: manager });
+  }
+
+  const facade = new SubstrateDispatchFacade({
+    managers: [...managersByLane].map(([lane, manager]) => ({ lane, manager })),
+    registry: { getRunById: (runId) => services.workflowRegistry.getRunById(runId) },
+    panelOwnerLookup: (panelId) => findPanelOwner(services, managersByLane, panelId),
+    logger,
+  });
+  facade.on('pty-output', (event) => {
+    for (const address of terminalAddresses(event)) pushToPage(`halvoran:pty:${address}`, event.data);
+  });
+  followTerminalTurns(facade, sessionManager);
+  services.dispatchFacade = facade;
+  services.killLiveSession = (chatRunId) => facade.killSession(chatRunId);
+  services.endLiveSession = (chatRunId) => facade.endSession(chatRunId);
+
+  return {
+    afterFirstPaint: () => models.refresh(),
+    pause: () => facade.dispose(),
+    stop: () => Promise.all([...managersByLane.values()].map((manager) => manager.killAllProcesses())),
+  };
+}
+
+/** The runtime of a chat, by its panel. Nothing for any other id. */
+function findPanelOwner(
+  { panelManager, sessionManager, claudeCodeManager }: AppServices,
+  managersByLane: ReadonlyMap<AgentLane, AbstractCliManager>,
+  panelId: string,
+): AbstractCliManager | undefined {
+  const panel = panelManager.getPanel(panelId);
+  if (panel?.type !== 'claude') return undefined;
+  const lane = resolvePanelLane(sessionManager.getDbSession(panel.sessionId), panel);
+  return resolveLaneManager(lane, managersByLane, claudeCodeManager, `[Main] resolvePanelOwner(${panelId})`);
+}
+
+function claudeCollaborators(services: AppServices): Partial<ClaudeCollaborators> {
+  return {
+    resolveChatRun: (sessionId) => services.chatSentinelProvider(sessionId),
+  };
+}

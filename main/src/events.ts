@@ -1,0 +1,37 @@
+import type { PushedValues } from '../../shared/bridge';
+import type { BootHooks } from './bootSteps';
+import type { AppServices } from './ipc/services';
+import { pushToPage } from './pushToPage';
+import { ChatTurns } from './services/chatTurns';
+import type { SessionEvents } from './services/sessionManager';
+import { logValidationFailure } from './utils/sessionValidation';
+
+/** What the page hears of sessions word for word. */
+const FORWARDED = {
+  'session-updated': 'session:updated',
+  'session-deleted': 'session:deleted',
+  'sessions-loaded': 'sessions:loaded',
+  'panel-prompt-added': 'panel:prompt-added',
+  'panel-response-added': 'panel:response-added',
+} as const satisfies Partial<Record<keyof SessionEvents, keyof PushedValues>>;
+
+/** Keeps the page up to date with sessions and the chats in them. */
+export function setupEventListeners(services: AppServices): BootHooks {
+  const { sessionManager, sessionValidator } = services;
+  for (const [event, channel] of Object.entries(FORWARDED)) {
+    sessionManager.on(event as keyof typeof FORWARDED, (value: unknown) =>
+      pushToPage(channel, value as never),
+    );
+  }
+  sessionManager.on('session-output', (output) => {
+    const validation = sessionValidator.validateEventContext(output);
+    if (validation.valid) pushToPage('session:output', output);
+    else logValidationFailure('session-output event', validation);
+  });
+
+  const turns = new ChatTurns({
+    ...services,
+    sendOutput: (output) => pushToPage('session:output', output),
+  });
+  return { pause: turns.follow(services.claudeCodeManager) };
+}
