@@ -1,0 +1,39 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { insertRun, migratedDatabaseService, recordingLogger } from '../../test/builders';
+import { createInbox } from './inboxComposition';
+import type { AppServices } from './ipc/services';
+import { ApprovalRouter } from './orchestrator/approvalRouter';
+import { QuestionRouter } from './orchestrator/questionRouter';
+import { approvalEvents, questionEvents } from './orchestrator/rpc/events';
+
+test('the page hears of every call and question, and of its end', async () => {
+  const databaseService = migratedDatabaseService();
+  const runId = insertRun(databaseService.getDb());
+  createInbox({ databaseService, logger: recordingLogger() } as unknown as AppServices);
+  const heard: unknown[] = [];
+  for (const [emitter, name] of [
+    [approvalEvents, 'created'],
+    [approvalEvents, 'decided'],
+    [questionEvents, 'created'],
+    [questionEvents, 'answered'],
+  ] as const) {
+    const keep = (event: unknown) => void heard.push(event);
+    emitter.on(name, keep);
+    onTestFinished(() => void emitter.off(name, keep));
+  }
+
+  const call = ApprovalRouter.getInstance().requestApproval(runId, 'Bash', {}, () => {});
+  const approvalId = ApprovalRouter.getInstance().getPending()[0]!.id;
+  await ApprovalRouter.getInstance().respond(approvalId, { behavior: 'allow' });
+  await call;
+  const answer = QuestionRouter.getInstance().requestQuestion(runId, 't', [], () => {});
+  const questionId = QuestionRouter.getInstance().getPending()[0]!.id;
+  await QuestionRouter.getInstance().respond(questionId, { answers: {} });
+  await answer;
+  expect(heard).toMatchObject([
+    { id: approvalId, workflowName: 'sprint' },
+    { approvalId, decision: 'approved' },
+    { question: { id: questionId, workflowName: 'sprint' } },
+    { questionId, runId, status: 'answered' },
+  ]);
+});
