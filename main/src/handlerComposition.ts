@@ -1,5 +1,7 @@
+import { managerOfLane } from './ipc/laneManagers';
 import { registerProjectHandlers } from './ipc/project';
 import type { AppServices } from './ipc/services';
+import { registerSessionHandlers } from './ipc/session';
 import { createStopSessionAgents, type StopSessionAgents } from './ipc/sessionAgents';
 import { createSessionOps } from './ipc/sessionOps';
 import { ApprovalRouter } from './orchestrator/approvalRouter';
@@ -17,16 +19,16 @@ declare module './ipc/services' {
 /** Answers the named requests of the page. Runs once every service stands, and before there is a page. */
 export function registerRequestHandlers(services: AppServices): void {
   const { messaging } = services.shell;
-  const killLiveSession = async (chatRunId: string) => {
-    if ('killLiveSession' in services) await services.killLiveSession(chatRunId);
-  };
-  services.stopSessionAgents = createStopSessionAgents({ ...services, killLiveSession });
-
+  services.stopSessionAgents = createStopSessionAgents(services);
   services.rpcContext.sessionOps = createSessionOps({ ...services, getBlockedRunIds });
 
+  registerSessionHandlers(messaging, {
+    ...services,
+    isTerminalRunning: (panelId) =>
+      managerOfLane(services, 'claude-interactive')?.isPanelRunning(panelId) ?? false,
+  });
   registerProjectHandlers(messaging, {
     ...services,
-    killLiveSession,
     logsManager,
     scriptExecutionTracker,
     askAboutTrust: (projectId) => void services.permissionTrust.prompter.maybePromptForProject(projectId),

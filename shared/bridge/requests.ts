@@ -1,3 +1,4 @@
+import type { ChatMessage, ChatPrompt, InteractiveResumeState } from '../types/conversation';
 import type { ToolPanel } from '../types/panels';
 import type {
   DisplayOrder,
@@ -8,6 +9,8 @@ import type {
   ProjectUpdate,
 } from '../types/project';
 import type { RequestEnvelope } from '../types/requestEnvelope';
+import type { Session, SessionLogEntry } from '../types/session';
+import type { UnifiedMessage } from '../types/unifiedMessage';
 
 export interface PageLogLine {
   level: 'log' | 'info' | 'warn' | 'error' | 'debug';
@@ -40,4 +43,27 @@ export interface Requests {
   /** Without a project, whichever script runs. */
   'projects:stop-script': (projectId?: ProjectId) => Answer;
   'projects:refresh-git-status': (project: { projectId: ProjectId }) => Answer;
+
+  /** Ends the agents in it. */
+  'sessions:stop': (sessionId: string) => Answer;
+  /** Puts it away for good. Its worktree goes in the background, its branch stays. */
+  'sessions:delete': (sessionId: string) => Answer;
+  /** The one session in the project's own checkout. */
+  'sessions:get-or-create-main-repo': (projectId: ProjectId) => Answer<Session>;
+  /** Of the given chat, or of the session's first one. */
+  'sessions:get-interactive-resume-state': (
+    sessionId: string,
+    panelId?: string,
+  ) => Answer<InteractiveResumeState>;
+  /** Answers where the files lie. Rejects when they cannot be written, as the next one does. */
+  'sessions:save-images': (
+    ownerId: string,
+    images: { name: string; type: string; dataUrl: string }[],
+  ) => Promise<string[]>;
+  'sessions:save-large-text': (ownerId: string, text: string) => Promise<string>;
+  'sessions:get-logs': (sessionId: string) => Answer<readonly SessionLogEntry[]>;
+
+  'panels:get-conversation-messages': (panelId: string) => Answer<ChatMessage[]>;
+  'panels:get-json-messages': (panelId: string) => Answer<UnifiedMessage[]>;
+  'panels:get-prompts': (panelId: string) => Answer<ChatPrompt[]>;
 }

@@ -5,6 +5,7 @@ import { isAbsolute, join, normalize, relative, sep } from 'node:path';
 import type { DatabaseLike } from '../../../shared/types/seams';
 import type { RunFileContent, RunFileEntry } from '../../../shared/types/sessionFiles';
 import { statement } from '../database/statement';
+import { isWithin } from '../utils/isWithin';
 import { RunFileError } from './runFileError';
 
 /** Larger files are not shown as text. */
@@ -95,10 +96,7 @@ export async function assertWithinWorktree(worktreePath: string, targetAbs: stri
   const target = await realpath(targetAbs).catch(() => {
     throw new RunFileError('not-found', `Path not found: ${relative(worktreePath, targetAbs)}`);
   });
-  // With the separator, or a sibling whose name merely begins like the worktree's would be inside.
-  if (target !== root && !target.startsWith(root + sep)) {
-    throw new RunFileError('invalid-path', 'Path resolves outside the worktree');
-  }
+  if (!isWithin(target, root)) throw new RunFileError('invalid-path', 'Path resolves outside the worktree');
 }
 
 async function readFolder(folder: string, relPath: string): Promise<Dirent[]> {

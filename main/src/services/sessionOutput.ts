@@ -6,6 +6,7 @@ import {
   narrowStreamPayload,
 } from '../../../shared/streamParser';
 import type { SessionOutputRecord, SessionOutputType } from '../../../shared/types/session';
+import type { UnifiedMessage } from '../../../shared/types/unifiedMessage';
 import { isRecord } from '../../../shared/utils/isRecord';
 import type { ConversationMessage, SessionOutput } from '../database';
 import { parseTimestamp } from '../utils/timestamps';
@@ -48,14 +49,45 @@ const SPEAKING = ['user', 'assistant', 'agent_message'];
  */
 export function spokenText(data: unknown): SpokenText | undefined {
   if (!isJSONMessage(data) || !SPEAKING.includes(data.type as string)) return undefined;
-  const event = narrowStreamPayload(data);
-  const message = new MessageProjection('').project(
-    isAgentStreamEvent(event) ? agentStreamEventToClaudeStreamEvent(event) : event,
-  );
+  const message = new MessageProjection('').project(toStreamEvent(data));
   if (!message || message.role === 'system') return undefined;
   const texts = message.segments.map((segment) => (segment.type === 'text' ? segment.content : ''));
   const text = texts.filter(Boolean).join('\n\n');
   return text ? { role: message.role, text } : undefined;
+}
+
+/** A chat's stored pieces as its transcript. What a terminal or a log would show has no place in it. */
+export function projectStoredOutputs(
+  panelId: string,
+  outputs: readonly SessionOutputRecord[],
+): UnifiedMessage[] {
+  const projection = new MessageProjection(panelId);
+  return outputs.flatMap(({ type, data, timestamp }, index) => {
+    const message =
+      type === 'json'
+        ? projection.project(toStreamEvent(data))
+        : type === 'error'
+          ? toErrorMessage(`error_${index}`, data)
+          : null;
+    return message ? { ...message, timestamp: new Date(timestamp).toISOString() } : [];
+  });
+}
+
+function toErrorMessage(id: string, data: unknown): Omit<UnifiedMessage, 'timestamp'> | null {
+  const texts = isRecord(data) ? [data.error, data.details] : [data];
+  const content = texts.filter((text) => typeof text === 'string' && text !== '').join('\n');
+  if (!content) return null;
+  return {
+    id,
+    role: 'system',
+    segments: [{ type: 'text', content }],
+    metadata: { systemSubtype: 'error' },
+  };
+}
+
+function toStreamEvent(data: unknown) {
+  const event = narrowStreamPayload(data);
+  return isAgentStreamEvent(event) ? agentStreamEventToClaudeStreamEvent(event) : event;
 }
 
 function parseJson(text: string): unknown {
