@@ -1,3 +1,5 @@
+import { GUARDED_MODELS } from '../agents';
+
 /** Whether an account can use a model that can be withdrawn. Until something is known, it is tried. */
 export interface ModelAvailabilityEntry {
   concreteId: string;
@@ -10,3 +12,13 @@ export interface ModelAvailabilityEntry {
 
 /** By concrete id. Models that are not in it are always there. */
 export type ModelAvailabilitySnapshot = Record<string, ModelAvailabilityEntry>;
+
+/** How every start of the program begins. */
+export function nothingKnownOfModels(): ModelAvailabilitySnapshot {
+  return Object.fromEntries(
+    GUARDED_MODELS.map(({ concreteId }) => [
+      concreteId,
+      { concreteId, status: 'unknown', reason: null, checkedAt: null },
+    ]),
+  );
+}

@@ -1,8 +1,9 @@
 import { EventEmitter } from 'node:events';
 import { GUARDED_MODELS, guardedModelByConcreteId } from '../../../shared/agents';
-import type {
-  ModelAvailabilityEntry,
-  ModelAvailabilitySnapshot,
+import {
+  type ModelAvailabilityEntry,
+  type ModelAvailabilitySnapshot,
+  nothingKnownOfModels,
 } from '../../../shared/types/modelAvailability';
 import type { LoggerLike } from '../../../shared/types/seams';
 import { emitGuarded } from '../orchestrator/rpc/events';
@@ -35,12 +36,7 @@ export class ModelAvailabilityService extends EventEmitter<{ changed: [ModelAvai
     return ModelAvailabilityService.instance;
   }
 
-  private readonly entries = new Map<string, ModelAvailabilityEntry>(
-    GUARDED_MODELS.map(({ concreteId }) => [
-      concreteId,
-      { concreteId, status: 'unknown', reason: null, checkedAt: null },
-    ]),
-  );
+  private readonly entries = new Map(Object.entries(nothingKnownOfModels()));
   private readonly logger: LoggerLike;
   private readonly fetchImpl: typeof fetch;
   private readonly now: () => number;

@@ -1,0 +1,13 @@
+import { z } from 'zod';
+import { requireField } from '../context';
+import { protectedProcedure, router } from '../procedures';
+
+export const claudeAuthRouter = router({
+  getState: protectedProcedure.query(({ ctx }) => requireField(ctx, 'claudeAuthOps').getState()),
+  status: protectedProcedure.query(({ ctx }) => requireField(ctx, 'claudeAuthOps').status()),
+  start: protectedProcedure.mutation(({ ctx }) => requireField(ctx, 'claudeAuthOps').start()),
+  submitCode: protectedProcedure
+    .input(z.strictObject({ code: z.string() }))
+    .mutation(({ ctx, input }) => requireField(ctx, 'claudeAuthOps').submitCode(input.code)),
+  cancel: protectedProcedure.mutation(({ ctx }) => requireField(ctx, 'claudeAuthOps').cancel()),
+});
