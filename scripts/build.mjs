@@ -12,6 +12,9 @@ const source = join(root, 'main/src');
 /** Files that are started by themselves, as a process or as a worker. */
 const ENTRIES = ['index.ts', 'restoreBackup.ts', 'services/databaseBackupWorker.ts'];
 
+/** Scripts that agents start, each whole by itself. They stay where `shippedFile()` finds them by their path. */
+const AGENT_SCRIPTS = ['orchestrator/mcpServer/bridge/agentToolServer.ts'];
+
 /** Files that run inside the page, each as one classic script. */
 const PAGE_ENTRIES = ['preload.ts'];
 
@@ -39,6 +42,16 @@ export async function buildMain(out) {
     entryPoints: PAGE_ENTRIES.map((entry) => join(source, entry)),
     platform: 'browser',
     format: 'iife',
+  });
+  await build({
+    ...common,
+    entryPoints: AGENT_SCRIPTS.map((entry) => join(source, entry)),
+    entryNames: '[dir]/[name]',
+    outbase: source,
+    outExtension: { '.js': '.cjs' },
+    platform: 'node',
+    target: 'node20',
+    format: 'cjs',
   });
   for (const entry of readdirSync(source, { recursive: true, withFileTypes: true })) {
     const file = join(entry.parentPath ?? entry.path, entry.name);

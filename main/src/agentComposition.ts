@@ -7,6 +7,7 @@ import { pushToPage } from './pushToPage';
 import { CliManagerFactory } from './services/cliManagerFactory';
 import { LANE_OF_TOOL } from './services/cliToolRegistry';
 import { isDemoBootActive } from './services/demo/demoBoot';
+import { isOrchSocketUser } from './services/laneSeams';
 import { ModelAvailabilityService } from './services/modelAvailabilityService';
 import { type AgentLane, resolvePanelLane } from './services/panelLanes';
 import type { ClaudeCollaborators } from './services/panels/claude/claudeCollaborators';
@@ -47,6 +48,7 @@ export async function createAgentManagers(services: AppServices): Promise<BootHo
   const additionalOptions = { db, appVersion: appVersion(), claude: claudeCollaborators(services) };
   for (const toolId of factory.listToolIds()) {
     const manager = await factory.createManager(toolId, { sessionManager, additionalOptions });
+    if (isOrchSocketUser(manager)) manager.setOrchSocketPath(services.orchSocketServer.endpoint);
     const lane = LANE_OF_TOOL[toolId];
     managersByLane.set(lane, manager);
     Object.assign(services, { [managerNameOf(lane)]: manager });
@@ -88,5 +90,6 @@ function findPanelOwner(
 function claudeCollaborators(services: AppServices): Partial<ClaudeCollaborators> {
   return {
     resolveChatRun: (sessionId) => services.chatSentinelProvider(sessionId),
+    toolServerScript: () => services.mcpServerLifecycle.resolveScriptPath(),
   };
 }

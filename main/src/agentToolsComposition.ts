@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import type { BootHooks } from './bootSteps';
 import type { AppServices } from './ipc/services';
-import { registerBacklogTools } from './orchestrator/backlog/agentTools';
 import { makeDatabaseLike } from './orchestrator/databaseLike';
 import { registerFindingTools } from './orchestrator/inbox/agentTools';
 import {
@@ -38,7 +37,6 @@ export async function openAgentSocket(services: AppServices): Promise<BootHooks>
   const dataDirectory = getHalvoranDirectory();
   registerRunTool({ db, artifactsFolderOf: (runId) => join(dataDirectory, 'artifacts', 'runs', runId) });
   registerFindingTools({ db, logger });
-  registerBacklogTools({ db, logger });
 
   const terminalListeners: TerminalListeners = {};
   const orchSocketServer = new OrchSocketServer({

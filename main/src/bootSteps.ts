@@ -1,5 +1,6 @@
 import { createAgentCatalogue } from './agentCatalogueComposition';
 import { createAgentManagers } from './agentComposition';
+import { openAgentSocket } from './agentToolsComposition';
 import { createBacklog } from './backlogComposition';
 import { startBackups } from './backupComposition';
 import { type RecoveryPasses, runBootRecovery } from './bootRecovery';
@@ -55,7 +56,7 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('panels and sessions', restoreSessions, followWorktrees),
   essential('run queues'),
   essential('chokepoints', honourProjectTrust, createInbox, createBacklog, createAgentCatalogue),
-  essential('orchestrator socket'),
+  essential('orchestrator socket', openAgentSocket),
   essential('agent managers', createAgentManagers),
   essential('workflow registry', createWorkflows, composePermissionTrust),
   feature('verification'),

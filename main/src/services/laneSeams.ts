@@ -10,6 +10,11 @@ export interface ToolServerAddress {
   nodeExecutablePath: string;
 }
 
+/** The lanes of Claude Code, which find the rest of that address by themselves. */
+export interface OrchSocketUser {
+  setOrchSocketPath(socketPath: string): void;
+}
+
 export interface CodexSdkManagerLike {
   setHalvoranMcpRuntimeConfig(address: ToolServerAddress): void;
   setApprovalRouterProvider(provider: () => unknown): void;
@@ -30,6 +35,8 @@ export interface TerminalManagerLike {
   relayUserTurn(panelId: string, text: string): void;
   resizePanel(panelId: string, cols: number, rows: number): void;
 }
+
+export const isOrchSocketUser = offering<OrchSocketUser>({ setOrchSocketPath: true });
 
 export const isCodexSdkManagerLike = offering<CodexSdkManagerLike>({
   setHalvoranMcpRuntimeConfig: true,
