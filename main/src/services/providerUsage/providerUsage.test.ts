@@ -1,8 +1,10 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { UsageWindow } from '../../../../shared/types/providerUsage';
-import { migratedDatabaseService, recordingLogger } from '../../../../test/builders';
+import { agentEnvironment, claudeExecutable } from '../../../../test/agents';
+import { migratedDatabaseService, recordingLogger, temporaryFolder } from '../../../../test/builders';
 import { recordedTurn } from '../../../../test/turns';
 import {
+  askClaudeUsage,
   observeCodexNotification,
   PROVIDER_USAGE_PREFERENCE_KEY,
   ProviderUsagePoller,
@@ -134,6 +136,12 @@ test('nothing that fails here reaches the agent that reported', () => {
   expect(store.getState(NOW).claude).toBeDefined();
 });
 
+test('an account without a subscription has no meters', async () => {
+  const environment = () => agentEnvironment('http://127.0.0.1:9', temporaryFolder());
+  const usage = await askClaudeUsage({ findExecutable: claudeExecutable, environment });
+  expect(usage).toEqual({ subscriptionType: null, rateLimitsAvailable: false, rateLimits: null });
+});
+
 test('providers are asked side by side, seldom, and each for itself', async () => {
   const store = storeOf();
   const logger = recordingLogger();
@@ -149,7 +157,7 @@ test('providers are asked side by side, seldom, and each for itself', async () =
   await poller.refresh(NOW + 59_000);
   expect(askClaude).toHaveBeenCalledTimes(1);
   expect(store.getState().codex?.windows[0]).toMatchObject({ percentSource: 'poll', usedPercent: 5 });
-  expect(logger.lines).toEqual(['warn: [ProviderUsage] Claude usage is not known']);
+  expect(logger.lines).toEqual(['debug: [ProviderUsage] Claude usage is not known']);
   await poller.refresh(NOW + 60_000);
   expect(askClaude).toHaveBeenCalledTimes(2);
 });

@@ -56,7 +56,8 @@ export class ProviderUsagePoller {
     try {
       record(await within(timeoutMs, label, question()));
     } catch (error) {
-      logger.warn(`[ProviderUsage] ${label} is not known`, { error: errorMessage(error) });
+      // Somebody without this provider looks at the meters of another.
+      logger.debug(`[ProviderUsage] ${label} is not known`, { error: errorMessage(error) });
     }
   }
 }
