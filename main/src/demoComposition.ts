@@ -7,5 +7,5 @@ export function openDemoProject({ databaseService }: AppServices): void {
   if (!demo) return;
   const { id } = databaseService.createProject('Acme Habits', demo.projectPath);
   // Nobody needs to be asked about rules that we have written ourselves.
-  databaseService.updateProject(id, { permission_trust: 'trusted', active: true });
+  databaseService.updateProject(id, { permission_trust: 'trusted' });
 }
