@@ -113,4 +113,7 @@ test('a terminal tells of its questions and of the end of its turns', async () =
     expect(await terminal.ask({ type })).toMatchObject({ ok: true });
   }
   expect(heard).toEqual([`question ${runId}`, `end ${runId}`]);
+  void terminal.ask({ type: 'interactive-turn-end' });
+  terminal.close(); // its hooks wait for no answer
+  await eventually(() => heard).toHaveLength(3);
 });

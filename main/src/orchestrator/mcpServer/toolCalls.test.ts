@@ -1,10 +1,12 @@
 import type Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
 import { z } from 'zod';
+import { HALVORAN_MCP_TOOL_NAMES } from '../../../../shared/agents';
 import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
 import { insertRun, migratedDatabase, projectWithSession } from '../../../../test/builders';
 import { agentSocket } from '../../../../test/builders/agentSocket';
 import type { AgentCaller, AgentCallerKind } from './agentCaller';
+import { requestTypeOf, toolNameOf } from './frames';
 import { type AgentTool, registerAgentTool } from './toolRegistry';
 
 const TOOL = 'halvoran_get_run';
@@ -162,4 +164,11 @@ test('a fault in a tool is logged, and the agent reads what to do', async () => 
   });
   await expect(callTool(insertRun(db), TOOL)).rejects.toThrow(/^failed: .*disk full/);
   expect(logger.lines).toEqual(['error: [OrchSocketServer] "mcp-get-run" failed']);
+});
+
+test('the name of a tool survives its way through agents and over the socket', () => {
+  const lost = HALVORAN_MCP_TOOL_NAMES.filter(
+    (name) => !/^halvoran_[a-z_]+$/.test(name) || toolNameOf(requestTypeOf(name)) !== name,
+  );
+  expect(lost).toEqual([]);
 });

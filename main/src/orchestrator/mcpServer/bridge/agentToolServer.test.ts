@@ -1,6 +1,5 @@
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
@@ -8,16 +7,14 @@ import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import type Database from 'better-sqlite3';
 import { beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { z } from 'zod';
-import {
-  agentEnvironment,
-  claudeExecutable,
-  codexExecutable,
-  settleCodexHome,
-} from '../../../../../test/agents';
+import { agentEnvironment, codexExecutable, settleCodexHome } from '../../../../../test/agents';
+import { claudeLane } from '../../../../../test/agents/claudeLane';
 import { builtProgram } from '../../../../../test/build';
 import { eventually, insertRun, migratedDatabase, temporaryFolder } from '../../../../../test/builders';
 import { agentSocket } from '../../../../../test/builders/agentSocket';
-import { answersToolCall, type ScriptedBlock, scriptedModel } from '../../../../../test/model/scriptedModel';
+import { answersToolCall, scriptedModel } from '../../../../../test/model/scriptedModel';
+import { registerFindingTools } from '../../inbox/agentTools';
+import { selectProjectFindings } from '../../inbox/findings';
 import { orchTokenRegistry } from '../../orchTokenRegistry';
 import { registerAgentTool } from '../toolRegistry';
 
@@ -138,39 +135,35 @@ test('a tool server ends with its agent, and when the program does not know it a
   expect(reported).toEqual([]);
 });
 
-const toolCall = (name: string, namespace?: string): ScriptedBlock => ({
-  type: 'tool',
-  name,
-  namespace,
-  input: { title: 'Race' },
-});
+test('the agent of a chat files a finding that a person sees, without asking for leave', async () => {
+  const finding = { title: 'Race', severity: 'error', body: 'Two writers.' };
+  const lane = await claudeLane(
+    (request) =>
+      answersToolCall(request)
+        ? 'Reported.'
+        : [{ type: 'tool', name: `mcp__halvoran__${TOOL}`, input: finding }],
+    { toolServerScript: () => script },
+  );
+  registerFindingTools(lane);
+  const { server } = await agentSocket(lane.db);
+  lane.manager.setOrchSocketPath(server.endpoint);
+  await lane.chat('Review it');
 
-test('the real claude has the tools in its first request and uses them', async () => {
-  const { environmentOf } = await agentSocket(db);
-  const model = await scriptedModel((request) =>
-    answersToolCall(request) ? 'Reported.' : [toolCall(`mcp__halvoran__${TOOL}`)],
-  );
-  const worktree = temporaryFolder();
-  const servers = { halvoran: { command: process.execPath, args: [script], env: environmentOf(runId) } };
-  writeFileSync(join(worktree, 'servers.json'), JSON.stringify({ mcpServers: servers }));
-  const { stdout } = await run(
-    claudeExecutable(),
-    ['--print', '--dangerously-skip-permissions', '--mcp-config', 'servers.json', '--', 'Report it'],
-    { cwd: worktree, env: { ...agentEnvironment(model.url, temporaryFolder()), IS_SANDBOX: '1' } },
-  );
-  expect(stdout.trim()).toBe('Reported.');
-  const first = model.requests.find(({ body }) => body.tools?.length);
+  const [first] = lane.model.requests.filter(({ body }) => body.tools?.length);
   expect(first?.body.tools?.map(({ name }) => name)).toContain(`mcp__halvoran__${TOOL}`);
-  expect(model.requests.at(-1)?.body.messages?.at(-1)).toMatchObject({
-    content: [{ type: 'tool_result', content: [{ text: '{"title":"Race","maxAnswer":45000}' }] }],
-  });
-  expect(reported).toEqual(['Race']);
+  const answer = { type: 'tool_result', content: [{ text: '{"recorded":true}' }] };
+  expect(lane.model.requests.at(-1)?.body.messages?.at(-1)).toMatchObject({ content: [answer] });
+  expect(selectProjectFindings(lane.db, lane.project.id)).toMatchObject([
+    { ...finding, runId: lane.chatRunId, source: 'agent:chat' },
+  ]);
 });
 
 test('the real codex uses the tools', async () => {
   const { environmentOf } = await agentSocket(db);
   const model = await scriptedModel((request) =>
-    answersToolCall(request) ? 'Reported.' : [toolCall(TOOL, 'mcp__halvoran')],
+    answersToolCall(request)
+      ? 'Reported.'
+      : [{ type: 'tool', namespace: 'mcp__halvoran', name: TOOL, input: { title: 'Race' } }],
   );
   const home = temporaryFolder();
   settleCodexHome(model.url, home);
