@@ -12,7 +12,6 @@ import {
   readResult,
 } from './agentMessages';
 import { trackBackgroundTasks } from './backgroundTasks';
-import type { ClaudeCollaborators } from './claudeCollaborators';
 import { modelUnavailableFallback } from './modelFallback';
 import type { SpawnPipeline } from './runResources';
 import type { SdkRun } from './sdkRun';
@@ -28,7 +27,6 @@ export type NextStep =
 export interface AgentMessageReaderDeps {
   db: DatabaseLike;
   logger: LoggerLike;
-  collaborators: Pick<ClaudeCollaborators, 'models'>;
   pipelineOf: (spawnKey: string) => SpawnPipeline | undefined;
   emitOutput: (run: SdkRun, data: unknown) => void;
   reportFastMode: (run: SdkRun, message: unknown) => void;
@@ -133,8 +131,8 @@ export class AgentMessageReader {
   private judgeRetry(run: SdkRun, message: unknown, result: AgentResult): NextStep | null {
     const { turn, closing, options: current, identity } = run;
     if (!turn || closing) return null;
-    const { collaborators, logger } = this.deps;
-    const fallback = modelUnavailableFallback(current.model, message, collaborators.models, logger);
+    const { logger } = this.deps;
+    const fallback = modelUnavailableFallback(current.model, message, logger);
     if (fallback) {
       const { model, betas } = fallback;
       // The failed attempt has begun a conversation, which the run has already noted as its own.
@@ -147,7 +145,8 @@ export class AgentMessageReader {
     return { kind: 'retry', options: { resume: undefined }, isNewConversation: true };
   }
 
-  private publish(run: SdkRun, message: unknown): void {
+  /** Stores a message and shows it. */
+  publish(run: SdkRun, message: unknown): void {
     const { runId, spawnKey } = run.identity;
     this.noteToolInputs(run, message);
     const event = {

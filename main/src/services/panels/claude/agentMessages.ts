@@ -1,5 +1,6 @@
 /** What the lane reads in the agent's messages. They come from another program, so nothing in them is certain. */
 import { isRecord } from '../../../../../shared/utils/isRecord';
+import { errorMessage } from '../../../utils/errorMessage';
 import type { MessageId } from './streamingPromptInput';
 
 export const SESSION_ERROR_FALLBACK = 'The agent session ended with an error.';
@@ -55,6 +56,27 @@ export function conversationIdOf(message: unknown): string | null {
 /** The agent has nothing left of the conversation it was to go on with. It keeps them for a month or so. */
 export function isConversationGone({ isError, text }: AgentResult): boolean {
   return isError && text.includes('No conversation found with session ID');
+}
+
+/** Says in plain words why an agent has ended without a result, where the reason is known. */
+export function explainCrash(error: unknown): unknown {
+  // The SDK passes options to the executable that older ones do not know.
+  if (!errorMessage(error).includes("unknown option '--")) return error;
+  const advice = 'Update it with "claude update".';
+  return new Error(`This version of Claude Code is too old for Halvoran. ${advice}`, { cause: error });
+}
+
+/** The result that an agent would have sent if it had not crashed. */
+export function resultOfCrash(error: unknown, duration_ms: number): Record<string, unknown> {
+  const subtype = 'error_during_execution';
+  return {
+    type: 'result',
+    subtype,
+    is_error: true,
+    duration_ms,
+    num_turns: 0,
+    errors: [errorMessage(error)],
+  };
 }
 
 /** Progress that nobody reads, some of it several times a second. */

@@ -4,6 +4,7 @@ import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams
 import { DEFAULT_PERMISSION_MODE } from '../../../../../shared/types/sessionDefaults';
 import type { DbSession, Project } from '../../../database';
 import type { ConfigManager } from '../../configManager';
+import { isModelUsable } from '../../modelAvailabilityService';
 import { resolveAgentModelAlias } from '../agentModelContext';
 import type { CliSessionRegistry } from '../cli/AbstractCliManager';
 import type { ClaudeCollaborators } from './claudeCollaborators';
@@ -23,7 +24,7 @@ export interface AgentSettingsDeps {
   db: DatabaseLike;
   sessions: ClaudeSessionRegistry;
   config?: ConfigManager;
-  collaborators: Pick<ClaudeCollaborators, 'models' | 'designBriefing'>;
+  collaborators: Pick<ClaudeCollaborators, 'designBriefing'>;
   logger: LoggerLike;
 }
 
@@ -35,7 +36,6 @@ export class AgentSettings {
 
   /** Undefined leaves the choice to the agent. */
   concreteModel(selection: string | undefined): string | undefined {
-    const { isModelUsable } = this.deps.collaborators.models;
     return applyModelAvailabilityFallback(resolveAgentModelAlias('claude', selection), isModelUsable);
   }
 

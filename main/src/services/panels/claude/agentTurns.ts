@@ -8,9 +8,14 @@ import { errorMessage } from '../../../utils/errorMessage';
 import { displayAgentModelSelection } from '../agentModelContext';
 import type { CliManagerEvents, CliProcessEntry, CliSpawnOutcome } from '../cli/AbstractCliManager';
 import type { AgentMessageReader, NextStep } from './agentMessageReader';
-import { type AgentResult, isInit, SESSION_ERROR_FALLBACK } from './agentMessages';
+import {
+  type AgentResult,
+  explainCrash,
+  isInit,
+  resultOfCrash,
+  SESSION_ERROR_FALLBACK,
+} from './agentMessages';
 import { noBackgroundTasks } from './backgroundTasks';
-import type { ClaudeCollaborators } from './claudeCollaborators';
 import { noteModelUnavailabilityFromError } from './modelFallback';
 import type { OptionsFingerprint } from './optionsFingerprint';
 import type { RunResources } from './runResources';
@@ -55,7 +60,6 @@ export interface AgentTurnsDeps {
   resources: RunResources;
   /** The manager's table of live processes. */
   processes: Map<string, CliProcessEntry>;
-  collaborators: Pick<ClaudeCollaborators, 'models'>;
   tell: <Name extends keyof CliManagerEvents>(name: Name, payload: CliManagerEvents[Name][0]) => void;
   tellError: (run: SdkRun, error: string) => void;
   fingerprint: (options: Options, runId: string) => OptionsFingerprint;
@@ -229,9 +233,10 @@ export class AgentTurns {
         retry = await this.readStream(run, run.query);
       } while (retry?.kind === 'retry' && this.renew(run, retry));
     } catch (error) {
-      failure = error;
+      failure = explainCrash(error);
     }
     try {
+      if (failure) this.showCrash(run, failure);
       await this.tearDown(run);
       this.settle(run, failure);
     } catch (error) {
@@ -240,6 +245,12 @@ export class AgentTurns {
       );
       run.turn?.reject(error);
     }
+  }
+
+  private showCrash(run: SdkRun, failure: unknown): void {
+    const { turn, closing, identity } = run;
+    if (!turn || closing || identity.isRunTurn) return;
+    this.deps.reader.publish(run, resultOfCrash(failure, Date.now() - turn.submitTs));
   }
 
   private async readStream(run: SdkRun, stream: AsyncIterable<unknown>): Promise<NextStep | null> {
@@ -365,10 +376,9 @@ export class AgentTurns {
   /** Ends the turn that ended with its process, if there was one. */
   private settle(run: SdkRun, thrown: unknown): void {
     const { turn, identity, closing } = run;
-    const { logger, collaborators } = this.deps;
+    const { logger } = this.deps;
     const crash = closing ? undefined : thrown;
-    if (crash)
-      noteModelUnavailabilityFromError(run.options.model, errorMessage(crash), collaborators.models, logger);
+    if (crash) noteModelUnavailabilityFromError(run.options.model, errorMessage(crash), logger);
     if (!turn) {
       if (crash) logger.warn(`[ClaudeCodeManager] a resting agent has ended: ${errorMessage(crash)}`);
       return;

@@ -155,17 +155,20 @@ export class ClaudeCodeManager extends AbstractCliManager<ClaudeSessionRegistry>
   /** Runs one turn and resolves when it is over. A person's chat resolves also when the turn has failed. */
   override async spawnCliProcess(spawn: ClaudeSpawnOptions): Promise<CliSpawnOutcome | void> {
     this.assertProviderEnabled(spawn);
-    const { panelId, spawnKey = panelId } = spawn;
-    // The lock lasts as long as the turn, and a turn may wait for days until a person answers.
-    return withLock(`claude-spawn-${spawnKey}`, async () => (await this.admit(spawn))?.outcome, Infinity);
+    const turn: StartingTurn = { identity: this.identify(spawn), isStopped: false };
+    this.starting.add(turn);
+    const lock = `claude-spawn-${turn.identity.spawnKey}`;
+    // It lasts as long as the turn, and a turn may wait for days until a person answers.
+    return withLock(lock, async () => (await this.admit(spawn, turn))?.outcome, Infinity);
   }
 
   /** Undefined when the turn was stopped before it began. */
-  private async admit(spawn: ClaudeSpawnOptions): Promise<StartedTurn | undefined> {
-    const turn: StartingTurn = { identity: this.identify(spawn), isStopped: false };
-    this.starting.add(turn);
+  private async admit(spawn: ClaudeSpawnOptions, turn: StartingTurn): Promise<StartedTurn | undefined> {
+    const { identity } = turn;
     try {
-      const { identity } = turn;
+      if (turn.isStopped) return undefined;
+      // While it stands still, nobody can be asked about anything in its name.
+      if (!identity.isRunTurn) reviveQuickRunToRunning(this.db, identity.runId);
       const fixed = await this.composeFixedOptions(spawn, identity);
       if (turn.isStopped) return undefined;
       const reuse = this.reuse(spawn, identity, fixed);
@@ -220,10 +223,7 @@ export class ClaudeCodeManager extends AbstractCliManager<ClaudeSessionRegistry>
   private identify(spawn: CliSpawnOptions): SpawnIdentity {
     const { panelId, sessionId, worktreePath, spawnKey = panelId } = spawn;
     const runId = spawn.runId ?? this.resolveChatRun(sessionId) ?? panelId;
-    const isRunTurn = runId === panelId;
-    // While it stands still, nobody can be asked about anything in its name.
-    if (!isRunTurn) reviveQuickRunToRunning(this.db, runId);
-    return { panelId, sessionId, runId, spawnKey, worktreePath, isRunTurn };
+    return { panelId, sessionId, runId, spawnKey, worktreePath, isRunTurn: runId === panelId };
   }
 
   /** Undefined for workflow runs and the assistant, which have no session of their own. */
@@ -445,6 +445,11 @@ export class ClaudeCodeManager extends AbstractCliManager<ClaudeSessionRegistry>
   async killRun(runId: string): Promise<void> {
     this.stopStarting(runId);
     await Promise.all(this.spawnKeysOf(runId).map((spawnKey) => this.killSpawn(spawnKey)));
+  }
+
+  override async killAllProcesses(): Promise<void> {
+    for (const turn of this.starting) turn.isStopped = true;
+    await super.killAllProcesses();
   }
 
   private async killSpawn(spawnKey: string): Promise<void> {

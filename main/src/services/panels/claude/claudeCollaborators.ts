@@ -4,7 +4,6 @@
  */
 import type { EventRouter, PersistedEvent } from '../../../../../shared/streamParser';
 import { panelManager } from '../../panelManager';
-import type { ModelAvailability } from './modelFallback';
 import { loadUnguardedSdkQuery, type SdkQuery } from './sdkQuery';
 
 export interface WorkflowTracker {
@@ -20,15 +19,7 @@ export interface ClaudeCollaborators {
   findPanel: (panelId: string) => { sessionId: string } | null | undefined;
   /** The run on which the turns of a session's chat hang, ready for the next one. */
   resolveChatRun: (sessionId: string) => string | undefined;
-  models: ModelAvailability;
-  /** The agents that the run works with, each with its `agentKey`. May fail. */
-  resolveEffectiveAgents: (runId: string) => readonly { agentKey: string }[];
-  /** Writes the run's agents and commands into the worktree, and takes them away again. */
-  runFiles: {
-    install(runId: string, worktreePath: string): unknown;
-    remove(worktreePath: string): unknown;
-  };
-  /** Whether another runtime still needs the run files of this folder. */
+  /** Whether another runtime still needs the agents and commands that were written into this folder. */
   isWorktreeInUse: (worktreePath: string) => boolean;
   workflowTracker: () => WorkflowTracker | null;
   /** The script that agents start to reach the system's own tools. */
@@ -41,9 +32,6 @@ export const noCollaborators: ClaudeCollaborators = {
   loadQuery: loadUnguardedSdkQuery,
   findPanel: (panelId) => panelManager.getPanel(panelId),
   resolveChatRun: () => undefined,
-  models: { isModelUsable: () => true, isModelUnavailableError: () => false, markUnavailable: () => {} },
-  resolveEffectiveAgents: () => [],
-  runFiles: { install: () => {}, remove: () => {} },
   isWorktreeInUse: () => false,
   workflowTracker: () => null,
   toolServerScript: () => undefined,

@@ -1,16 +1,24 @@
 import { spawnSync } from 'node:child_process';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { claudeLane } from '../../../../../test/agents/claudeLane';
+import { type ClaudeLane, claudeLane } from '../../../../../test/agents/claudeLane';
 import type { ScriptedBlock } from '../../../../../test/model/scriptedModel';
+import type { ClaudeCodeManager } from './claudeCodeManager';
+import type { SdkQuery } from './sdkQuery';
 
 const working: ScriptedBlock[] = [
   { type: 'tool', name: 'Bash', input: { command: 'sleep 60', description: 'work' } },
 ];
 
+/** What Claude Code is given of the project's agents. */
+function agentFiles({ session }: ClaudeLane): string[] {
+  return readdirSync(join(session.worktree_path, '.claude/agents'));
+}
+
 test('two lanes of a run work at once under its panel, and share what it has', async () => {
-  const runFiles = { install: vi.fn(), remove: vi.fn() };
   const tracker = { attachToRouter: vi.fn(), detachRun: vi.fn() };
-  const lane = await claudeLane(() => working, { runFiles, workflowTracker: () => tracker });
+  const lane = await claudeLane(() => working, { workflowTracker: () => tracker });
   lane.db.prepare("UPDATE sessions SET permission_mode = 'ignore'").run();
   const { manager } = lane;
   const runId = lane.addRun();
@@ -42,13 +50,13 @@ test('two lanes of a run work at once under its panel, and share what it has', a
   expect([manager.bundleRefcountBySession.get(runId), manager.trackerRefcountByRunId.get(runId)]).toEqual([
     1, 1,
   ]);
-  expect([runFiles.remove.mock.calls, tracker.detachRun.mock.calls]).toEqual([[], []]);
+  expect([agentFiles(lane).length > 10, tracker.detachRun.mock.calls]).toEqual([true, []]);
 
   await manager.killProcess(runId);
   await turns[1];
   const tables = [manager.sdkRuns, manager.processes, manager.pipelines, manager.spawnKeysByRunId];
   expect(tables.map(({ size }) => size)).toEqual([0, 0, 0, 0]);
-  expect(runFiles.remove).toHaveBeenCalledExactlyOnceWith(lane.session.worktree_path);
+  expect(agentFiles(lane)).toEqual([]);
   expect([tracker.attachToRouter, tracker.detachRun].map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
   const { stdout } = spawnSync('pgrep', ['-l', '-P', String(process.pid)], { encoding: 'utf8' });
   expect(stdout).not.toContain('claude');
@@ -66,26 +74,28 @@ test('a foreign process under the key of a lane keeps it out, and only it', asyn
 });
 
 test('files that another session of the same folder needs stay there', async () => {
-  const runFiles = { install: vi.fn(), remove: vi.fn() };
-  const lane = await claudeLane(() => 'done', { runFiles });
+  const lane = await claudeLane(() => 'done');
   const [one, other] = [lane.addRun(), lane.addRun()];
   await Promise.all([lane.run(one, 'work'), lane.run(other, 'work')]);
   await lane.manager.killProcess(one);
-  expect(runFiles.remove).not.toHaveBeenCalled();
+  expect(agentFiles(lane)).not.toEqual([]);
   await lane.manager.killProcess(other);
-  expect(runFiles.remove).toHaveBeenCalledOnce();
+  expect(agentFiles(lane)).toEqual([]);
 });
 
-test('a turn that is stopped while it is being prepared never begins', async () => {
-  let finishInstall = () => {};
-  const install = () => new Promise<void>((resolve) => void (finishInstall = resolve));
-  const lane = await claudeLane(() => 'never', { runFiles: { install, remove: () => {} } });
-  const turn = lane.chat('go');
-  await vi.waitFor(() => expect(lane.manager.bundleRefcountBySession.size).toBe(1));
+test.each([
+  ['panel is stopped', (manager: ClaudeCodeManager) => manager.abortInFlightTurn('panel')],
+  ['program ends', (manager: ClaudeCodeManager) => manager.killAllProcesses()],
+])('when the %s, neither a turn in preparation begins nor the one behind it', async (_, stop) => {
+  let finishLoading!: (query: SdkQuery) => void;
+  const loadQuery = vi.fn(() => new Promise<SdkQuery>((resolve) => void (finishLoading = resolve)));
+  const lane = await claudeLane(() => 'never', { loadQuery });
+  const turns = [lane.chat('go'), lane.chat('on')];
+  await vi.waitFor(() => expect(loadQuery).toHaveBeenCalled());
   expect(lane.manager.hasTurnInFlightForSession(lane.session.id)).toBe(true);
-  await lane.manager.abortInFlightTurn('panel');
-  finishInstall();
-  expect(await turn).toBeUndefined();
+  await stop(lane.manager);
+  finishLoading(() => expect.unreachable());
+  expect(await Promise.all(turns)).toEqual([undefined, undefined]);
   expect([
     lane.events.spawned,
     lane.manager.processes.size,

@@ -5,18 +5,11 @@ import {
   sdkModelAndBetas,
 } from '../../../../../shared/agents';
 import type { LoggerLike } from '../../../../../shared/types/seams';
+import { isModelUnavailableError, ModelAvailabilityService } from '../../modelAvailabilityService';
 import { readResult, resultErrorText } from './agentMessages';
 
 /** How much of an error is kept as the reason why a model is greyed out. */
 const REASON_LENGTH = 200;
-
-/** Knows which models this account can use. */
-export interface ModelAvailability {
-  isModelUsable(concreteId: string): boolean;
-  /** Whether the text of a failure blames the model. */
-  isModelUnavailableError(message: string): boolean;
-  markUnavailable(concreteId: string, reason: string): void;
-}
 
 export interface ModelFallback {
   model: string;
@@ -28,12 +21,12 @@ export interface ModelFallback {
 export function noteModelUnavailabilityFromError(
   sdkModel: string | undefined,
   errorText: string,
-  availability: ModelAvailability,
   logger?: LoggerLike,
 ): boolean {
   const guarded = sdkModel && guardedModelByConcreteId(sdkModel);
-  if (!guarded || !availability.isModelUnavailableError(errorText)) return false;
-  availability.markUnavailable(guarded.concreteId, errorText.slice(0, REASON_LENGTH));
+  if (!guarded || !isModelUnavailableError(errorText)) return false;
+  const reason = errorText.slice(0, REASON_LENGTH);
+  ModelAvailabilityService.tryGetInstance()?.markUnavailable(guarded.concreteId, reason);
   logger?.warn(
     `[ClaudeCodeManager] ${guarded.label} appears unavailable (${errorText}); future spawns will fall back to ${guarded.fallbackAlias}.`,
   );
@@ -44,13 +37,12 @@ export function noteModelUnavailabilityFromError(
 export function modelUnavailableFallback(
   pinnedModel: string | undefined,
   message: unknown,
-  availability: ModelAvailability,
   logger?: LoggerLike,
 ): ModelFallback | null {
   const errorText = resultErrorText(message);
   const guarded = pinnedModel && guardedModelByConcreteId(pinnedModel);
   if (errorText === null || !guarded || readResult(message)?.isOutOfTurns) return null;
-  if (!noteModelUnavailabilityFromError(pinnedModel, errorText, availability, logger)) return null;
+  if (!noteModelUnavailabilityFromError(pinnedModel, errorText, logger)) return null;
   const { model, betas } = sdkModelAndBetas(resolveModelAlias(guarded.fallbackAlias));
   return model && model !== 'auto' ? { model, betas, guarded } : null;
 }

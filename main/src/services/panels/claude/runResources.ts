@@ -2,9 +2,12 @@ import { EventRouter, type PersistedEvent, RawEventsSink } from '../../../../../
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
 import { errorMessage } from '../../../utils/errorMessage';
 import { withLock } from '../../../utils/mutex';
+import { isModelUsable } from '../../modelAvailabilityService';
 import type { AgentEventsSink } from '../cli/AbstractCliManager';
 import type { ClaudeCollaborators } from './claudeCollaborators';
 import type { SpawnIdentity } from './sdkRun';
+import { installWorkflowBundle } from './workflowBundleInstall';
+import { WorkflowBundleWriter } from './workflowBundleWriter';
 
 export interface SpawnPipeline {
   runId: string;
@@ -23,15 +26,15 @@ export class RunResources {
   /** The folder into which a session's agents and commands were written. */
   readonly bundleWorktrees = new Map<string, string>();
   readonly bundleRefcountBySession = new Map<string, number>();
+  private readonly bundleWriter: WorkflowBundleWriter;
 
   constructor(
     private readonly db: DatabaseLike,
-    private readonly collaborators: Pick<
-      ClaudeCollaborators,
-      'runFiles' | 'isWorktreeInUse' | 'workflowTracker'
-    >,
+    private readonly collaborators: Pick<ClaudeCollaborators, 'isWorktreeInUse' | 'workflowTracker'>,
     private readonly logger: LoggerLike,
-  ) {}
+  ) {
+    this.bundleWriter = new WorkflowBundleWriter(logger);
+  }
 
   register(
     { runId, sessionId, spawnKey, worktreePath }: SpawnIdentity,
@@ -82,7 +85,10 @@ export class RunResources {
   async takeBundle({ runId, sessionId, worktreePath }: SpawnIdentity): Promise<void> {
     this.bundleWorktrees.set(sessionId, worktreePath);
     this.bundleRefcountBySession.set(sessionId, (this.bundleRefcountBySession.get(sessionId) ?? 0) + 1);
-    await this.writeFiles(worktreePath, () => this.collaborators.runFiles.install(runId, worktreePath));
+    const { db, bundleWriter, logger } = this;
+    await this.writeFiles(worktreePath, () =>
+      installWorkflowBundle(db, bundleWriter, runId, worktreePath, logger, 'prose', isModelUsable),
+    );
   }
 
   async releaseBundle(sessionId: string): Promise<void> {
@@ -95,10 +101,10 @@ export class RunResources {
     }
     this.bundleRefcountBySession.delete(sessionId);
     this.bundleWorktrees.delete(sessionId);
-    await this.writeFiles(worktreePath, async () => {
+    await this.writeFiles(worktreePath, () => {
       // Sessions that work in the project's own checkout share one folder, on whatever runtime.
       if (this.usesWorktree(worktreePath) || this.collaborators.isWorktreeInUse(worktreePath)) return;
-      await this.collaborators.runFiles.remove(worktreePath);
+      this.bundleWriter.remove(worktreePath);
     });
   }
 

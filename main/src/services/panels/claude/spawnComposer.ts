@@ -1,6 +1,7 @@
 import { isAbsolute } from 'node:path';
 import type { Options } from '@anthropic-ai/claude-agent-sdk';
-import type { LoggerLike } from '../../../../../shared/types/seams';
+import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
+import { resolveRunEffectiveAgents } from '../../../orchestrator/agents';
 import { buildExclusiveEnabledPluginsMap } from '../../../orchestrator/integrations/claudePlugins';
 import { orchTokenEnv } from '../../../orchestrator/orchTokenRegistry';
 import { errorMessage } from '../../../utils/errorMessage';
@@ -18,9 +19,10 @@ import { fixedSdkOptions } from './sdkOptions';
 import type { SpawnIdentity } from './sdkRun';
 
 export interface SpawnComposerDeps {
+  db: DatabaseLike;
   settings: AgentSettings;
   gates: AgentGates;
-  collaborators: Pick<ClaudeCollaborators, 'toolServerScript' | 'resolveEffectiveAgents'>;
+  collaborators: Pick<ClaudeCollaborators, 'toolServerScript'>;
   logger: LoggerLike;
   systemEnvironment: () => Promise<Environment>;
   installedPluginIds: () => string[];
@@ -82,8 +84,8 @@ export class SpawnComposer {
   /** Null when the agents cannot be told, which is no reason not to start. */
   effectiveAgentsDigest(runId: string): unknown[] | null {
     try {
-      const agents = this.deps.collaborators.resolveEffectiveAgents(runId);
-      return [...agents].sort((one, other) => one.agentKey.localeCompare(other.agentKey));
+      const agents = resolveRunEffectiveAgents(this.deps.db, runId, this.deps.logger);
+      return agents.sort((one, other) => one.agentKey.localeCompare(other.agentKey));
     } catch {
       return null;
     }

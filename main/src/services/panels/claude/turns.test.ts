@@ -1,6 +1,10 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { claudeLane } from '../../../../../test/agents/claudeLane';
+import { recordingLogger, temporaryFolder } from '../../../../../test/builders';
 import { answersToolCall, type ScriptedBlock } from '../../../../../test/model/scriptedModel';
+import { ModelAvailabilityService } from '../../modelAvailabilityService';
 import { SdkSessionTerminalError } from './claudeCodeManager';
 
 const bash = (command: string, more = {}): ScriptedBlock[] => [
@@ -77,21 +81,14 @@ test('a chat shows its failure and goes on with the same conversation', async ()
 });
 
 test('a model that was withdrawn is replaced within the turn, and from then on before it', async () => {
-  const unusable = new Set<string>();
-  const models = {
-    isModelUsable: (id: string) => !unusable.has(id),
-    isModelUnavailableError: (text: string) => /model.*may not exist/.test(text),
-    markUnavailable: (id: string) => void unusable.add(id),
-  };
-  const lane = await claudeLane(
-    ({ body }) =>
-      body.model === 'claude-fable-5-2'
-        ? { error: { status: 404, type: 'not_found_error', message: 'model: claude-fable-5-2' } }
-        : 'done',
-    { models },
+  const models = ModelAvailabilityService.initialize({ logger: recordingLogger() });
+  const lane = await claudeLane(({ body }) =>
+    body.model === 'claude-fable-5-2'
+      ? { error: { status: 404, type: 'not_found_error', message: 'model: claude-fable-5-2' } }
+      : 'done',
   );
   expect(await lane.chat('first', { model: 'fable' })).toEqual({ resultText: 'done' });
-  expect([...unusable]).toEqual(['claude-fable-5-2']);
+  expect(models.isUsable('claude-fable-5-2')).toBe(false);
   expect(await lane.chat('second', { model: 'fable', isResume: true })).toEqual({ resultText: 'done' });
   const tried = lane.model.requests.map(({ body }) => body.model); // the agent itself tries more than once
   expect(tried.slice(tried.lastIndexOf('claude-fable-5-2') + 1)).toEqual([
@@ -183,6 +180,18 @@ test('a chat whose conversation the agent has forgotten goes on with what was sa
   expect(lane.stored(lane.chatRunId).filter(({ type }) => type === 'user')).toHaveLength(1);
 });
 
+test('a chat that begins anew is told what was said, and its tools stay as free as they were', async () => {
+  const lane = await claudeLane(() => 'hello');
+  lane.db.prepare("UPDATE sessions SET permission_mode = 'ignore'").run();
+  const { id, worktree_path } = lane.session;
+  await lane.chat('My name is Ada.');
+  const history = [{ message_type: 'user', content: 'My name is Ada.' }];
+  await lane.manager.restartPanelWithHistory('panel', id, worktree_path, 'Who am I?', history);
+  expect(JSON.stringify(lane.model.requests.at(-1)?.body.messages)).toContain('My name is Ada.');
+  const infos = lane.events.output?.map(({ data }) => data as { type: string; permission_mode?: string });
+  expect(infos?.findLast(({ type }) => type === 'session_info')?.permission_mode).toBe('ignore');
+});
+
 test('stopping a turn ends its tools at once and keeps what was said', async () => {
   const lane = await claudeLane(() => bash('echo $$ > pid; exec sleep 60'));
   lane.db.prepare("UPDATE sessions SET permission_mode = 'ignore'").run();
@@ -202,4 +211,24 @@ test('an agent that cannot be started says why', async () => {
   await expect(lane.chat('go')).rejects.toThrow('/nowhere/claude cannot be run');
   expect(lane.events.output).toMatchObject([{ data: { data: { message: 'Claude Code not available' } } }]);
   expect(lane.manager.bundleRefcountBySession.size).toBe(0);
+});
+
+test('an agent that is too old for us says so in the chat', async () => {
+  const lane = await claudeLane(() => 'never');
+  const old = join(temporaryFolder(), 'claude');
+  writeFileSync(old, `#!/bin/sh\necho "error: unknown option '--new'" >&2\nexit 1\n`, { mode: 0o755 });
+  lane.config.claudeExecutablePath = old;
+  expect(await lane.chat('go')).toBeUndefined();
+  const told = expect.stringContaining('Update it with "claude update"');
+  expect(lane.stored(lane.chatRunId).at(-1)?.payload).toMatchObject({ is_error: true, errors: [told] });
+  expect(lane.events.error).toMatchObject([{ error: told }]);
+});
+
+test("no turn begins in another session's panel", async () => {
+  const lane = await claudeLane(() => 'never', { findPanel: () => ({ sessionId: 'other' }) });
+  const { id, worktree_path } = lane.session;
+  await expect(lane.manager.startPanel('panel', id, worktree_path, 'go')).rejects.toThrow(
+    'Panel validation failed: ',
+  );
+  expect(lane.events.spawned).toEqual([]);
 });

@@ -1,6 +1,7 @@
 import type { SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
 import { afterEach, expect, test, vi } from 'vitest';
 import { claudeLane } from '../../../../../test/agents/claudeLane';
+import { insertRow } from '../../../../../test/builders';
 import type { SdkQuery } from './sdkQuery';
 
 afterEach(() => {
@@ -89,17 +90,21 @@ test('switched off, no process outlives its turn', async () => {
 
 test('a run goes on in the same process as long as the same agents work for it', async () => {
   const { queries, loadQuery } = echoingAgent();
-  const agents = [
-    { agentKey: 'review', role: 'reads' },
-    { agentKey: 'implement', role: 'writes' },
-  ];
-  const lane = await claudeLane(() => 'unused', { loadQuery, resolveEffectiveAgents: () => agents });
+  const lane = await claudeLane(() => 'unused', { loadQuery });
   const runId = lane.addRun();
   await lane.run(runId, 'first');
-  agents.reverse();
   await lane.run(runId, 'second', { resumeSessionId: 'conversation 1' });
   expect(queries).toHaveLength(1);
-  agents[0]!.role = 'rewrites';
+  insertRow(lane.db, 'agent_overrides', {
+    id: 'override',
+    project_id: lane.project.id,
+    agent_key: 'implement',
+    base_agent_key: 'implement',
+    name: 'implement',
+    description: 'Writes code.',
+    system_prompt: 'Write it once more.',
+    tools_json: '[]',
+  });
   await lane.run(runId, 'third', { resumeSessionId: 'conversation 1' });
   expect(queries.map(({ said }) => said)).toEqual([['first', 'second'], ['third']]);
   expect(lane.logger.lines.at(-1)).toContain('reason=fingerprint:effectiveAgents');
