@@ -1,12 +1,30 @@
+import { registerAppHandlers } from './ipc/app';
+import { registerBugReportHandlers } from './ipc/bugReport';
+import { registerDialogHandlers } from './ipc/dialog';
+import { registerIdeaAttachmentHandlers } from './ipc/ideaAttachments';
 import { managerOfLane } from './ipc/laneManagers';
+import { setupLogHandlers } from './ipc/logs';
+import { registerModelHandlers } from './ipc/models';
 import { registerProjectHandlers } from './ipc/project';
+import { registerProviderHandlers } from './ipc/providers';
 import type { AppServices } from './ipc/services';
 import { registerSessionHandlers } from './ipc/session';
 import { createStopSessionAgents, type StopSessionAgents } from './ipc/sessionAgents';
 import { createSessionOps } from './ipc/sessionOps';
+import { registerTelemetryHandlers } from './ipc/telemetry';
+import { registerUIStateHandlers } from './ipc/uiState';
+import { registerUpdaterHandlers } from './ipc/updater';
 import { ApprovalRouter } from './orchestrator/approvalRouter';
 import { QuestionRouter } from './orchestrator/questionRouter';
 import { logsManager, scriptExecutionTracker } from './services/panels/logPanel';
+import {
+  collectDiagnostics,
+  readLogTail,
+  resolveTelemetryCredentials,
+  submitBugReport,
+} from './services/telemetry';
+import { isPackaged } from './shell';
+import { appVersion } from './utils/buildInfo';
 
 declare module './ipc/services' {
   interface AppServices {
@@ -27,11 +45,38 @@ export function registerRequestHandlers(services: AppServices): void {
     isTerminalRunning: (panelId) =>
       managerOfLane(services, 'claude-interactive')?.isPanelRunning(panelId) ?? false,
   });
+  registerAppServices(services);
   registerProjectHandlers(messaging, {
     ...services,
     logsManager,
     scriptExecutionTracker,
     askAboutTrust: (projectId) => void services.permissionTrust.prompter.maybePromptForProject(projectId),
+  });
+}
+
+function registerAppServices(services: AppServices): void {
+  const { shell, logger, configManager } = services;
+  const { messaging, app, desktop } = shell;
+  registerAppHandlers(messaging, { app, logger });
+  registerUpdaterHandlers(messaging, services);
+  registerDialogHandlers(messaging, { ...services, desktop });
+  registerUIStateHandlers(messaging, services);
+  registerTelemetryHandlers(messaging);
+  setupLogHandlers(messaging);
+  registerModelHandlers(messaging, services);
+  registerProviderHandlers(messaging, services);
+  registerIdeaAttachmentHandlers(messaging);
+  registerBugReportHandlers(messaging, {
+    ...services,
+    submitBugReport,
+    readLogTail: () => readLogTail(isPackaged()),
+    collectDiagnostics: async () =>
+      collectDiagnostics({
+        appVersion: appVersion(),
+        shellVersion: (await app.getBrowser()).version,
+        environment: resolveTelemetryCredentials().environment,
+        installId: configManager.getConfig().telemetry.installId,
+      }),
   });
 }
 

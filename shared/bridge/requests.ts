@@ -1,4 +1,9 @@
+import type { AgentProvider } from '../agents/providers';
+import type { IdeaAttachment } from '../types/backlog';
+import type { BugReportPreview, BugReportResult, BugReportSubmission } from '../types/bugReport';
 import type { ChatMessage, ChatPrompt, InteractiveResumeState } from '../types/conversation';
+import type { ModelCatalog } from '../types/modelCatalog';
+import type { ToolDetection } from '../types/onboardingDetection';
 import type { ToolPanel } from '../types/panels';
 import type {
   DisplayOrder,
@@ -11,11 +16,20 @@ import type {
 import type { RequestEnvelope } from '../types/requestEnvelope';
 import type { Session, SessionLogEntry } from '../types/session';
 import type { UnifiedMessage } from '../types/unifiedMessage';
+import type { UpdateCheck } from '../types/updater';
+import type { VersionInfo } from '../types/versionInfo';
 
 export interface PageLogLine {
   level: 'log' | 'info' | 'warn' | 'error' | 'debug';
   args: string[];
   source: string;
+}
+
+export interface FileDialogOptions {
+  title?: string;
+  /** Where the dialog starts. */
+  defaultPath?: string;
+  properties?: ('openFile' | 'openDirectory' | 'multiSelections' | 'dontAddToRecent')[];
 }
 
 /** Ids of projects travel as numbers; where the page only has their text, that serves as well. */
@@ -66,4 +80,33 @@ export interface Requests {
   'panels:get-conversation-messages': (panelId: string) => Answer<ChatMessage[]>;
   'panels:get-json-messages': (panelId: string) => Answer<UnifiedMessage[]>;
   'panels:get-prompts': (panelId: string) => Answer<ChatPrompt[]>;
+
+  /** Quits as the user would, and starts anew. */
+  'app:relaunch': () => Answer;
+  'version:get-info': () => Answer<VersionInfo>;
+  'updater:check': () => Answer<UpdateCheck>;
+  /** Answers when the download begins. */
+  'updater:download': () => Answer;
+  'updater:install': () => Answer;
+  /** Null when the user chose nothing. */
+  'dialog:open-file': (options?: FileDialogOptions) => Answer<string | null>;
+  'dialog:open-directory': (options?: FileDialogOptions) => Answer<string | null>;
+  'ui-state:get-expanded': () => Answer<{ expandedProjects: number[] }>;
+  'ui-state:save-expanded': (projectIds: number[]) => Answer;
+  'models:get-catalog': (provider: AgentProvider) => Answer<ModelCatalog>;
+  'providers:detect': (provider: AgentProvider) => Answer<ToolDetection>;
+  'claude:detect': () => Answer<ToolDetection>;
+  'codex:detect': () => Answer<ToolDetection>;
+  /** Answers where the files lie. Rejects when they cannot be written. */
+  'ideas:save-attachments': (
+    ownerKey: string,
+    files: { name: string; dataUrl: string; type: string }[],
+  ) => Promise<IdeaAttachment[]>;
+
+  'bugReport:getPreview': () => Answer<BugReportPreview>;
+  /** Takes the id of a run or of a session. */
+  'bugReport:resolveRun': (
+    id: string,
+  ) => Answer<{ runId: string | null; sessionId: string | null; flowName: string | null }>;
+  'bugReport:submit': (report: BugReportSubmission) => Answer<BugReportResult>;
 }

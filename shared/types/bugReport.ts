@@ -25,6 +25,26 @@ export interface BugReportInput {
   flowName?: string;
 }
 
+/** The report as the dialog hands it over. */
+export interface BugReportSubmission extends BugReportInput {
+  /** As the dialog has shown them. Without them none is sent. */
+  recentErrors?: RecentError[];
+  /** One for each report that a person sends, so that a repeated request does not send it twice. */
+  idempotencyKey?: string;
+}
+
+/** What a report would carry, for the person to read first. */
+export interface BugReportPreview {
+  diagnostics: BugReportDiagnostics;
+  log: {
+    kind: 'dev-debug' | 'app-log';
+    /** Empty when there is no log. */
+    filePath: string;
+    text: string;
+    unavailable: boolean;
+  };
+}
+
 /** A failure that was handled, as it may be shown and sent: without secrets and home folders. */
 export interface RecentError {
   /** ISO-8601, UTC. */

@@ -1,4 +1,6 @@
 import type { SessionLogEntry } from '../../../shared/types/session';
+import type { Messaging } from '../shell';
+import { answerRequests } from './requests';
 
 /** For each session the newest entries, as long as the program runs. */
 export const MAX_LOG_ENTRIES = 2_000;
@@ -34,4 +36,10 @@ export function getSessionLogs(sessionId: string): readonly SessionLogEntry[] {
 
 export function cleanupSessionLogs(sessionId: string): void {
   logs.delete(sessionId);
+}
+
+export function setupLogHandlers(messaging: Pick<Messaging, 'handle'>): void {
+  answerRequests(messaging, {
+    'sessions:get-logs': async (sessionId) => ({ success: true, data: getSessionLogs(sessionId) }),
+  });
 }

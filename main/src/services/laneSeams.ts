@@ -3,6 +3,9 @@
  * operations and never by their class, so that the scripted agents of a demonstration can stand in for any of them.
  */
 
+import type { ModelCatalog } from '../../../shared/types/modelCatalog';
+import type { ToolDetection } from '../../../shared/types/onboardingDetection';
+
 /** Where agents reach the system's own tools. */
 export interface ToolServerAddress {
   orchSocketPath: string;
@@ -19,8 +22,8 @@ export interface CodexSdkManagerLike {
   setHalvoranMcpRuntimeConfig(address: ToolServerAddress): void;
   setApprovalRouterProvider(provider: () => unknown): void;
   setQuestionRouterProvider(provider: () => unknown): void;
-  getCodexModelCatalog(): Promise<unknown>;
-  detectChatGptAccount(): Promise<unknown>;
+  getCodexModelCatalog(): Promise<ModelCatalog>;
+  detectChatGptAccount(): Promise<ToolDetection>;
   abortInFlightTurn(identity: string): Promise<void>;
 }
 

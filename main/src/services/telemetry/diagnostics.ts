@@ -1,7 +1,11 @@
 /** What a person sees of the program's state before they send a bug report. */
 import { open, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { BUG_REPORT_LIMITS, type BugReportDiagnostics } from '../../../../shared/types/bugReport';
+import {
+  BUG_REPORT_LIMITS,
+  type BugReportDiagnostics,
+  type BugReportPreview,
+} from '../../../../shared/types/bugReport';
 import { getDevDebugLogPath } from '../../utils/devDebugLog';
 import { getHalvoranSubdirectory } from '../../utils/halvoranDirectory';
 import { getRecentErrors } from './recentErrors';
@@ -21,14 +25,6 @@ export function collectDiagnostics(
   };
 }
 
-export interface LogTailResult {
-  kind: 'dev-debug' | 'app-log';
-  /** Empty when there is no log. */
-  filePath: string;
-  text: string;
-  unavailable: boolean;
-}
-
 /** A longer one could not be attached. */
 const TAIL_MAX_BYTES = BUG_REPORT_LIMITS.logTextMax;
 const TAIL_MAX_LINES = 1_000;
@@ -37,7 +33,7 @@ const TAIL_MAX_LINES = 1_000;
  * The end of the newest log. Only for the person to read: no filter can make it safe to send without asking, as
  * it may hold prompts and code.
  */
-export async function readLogTail(isPackaged: boolean): Promise<LogTailResult> {
+export async function readLogTail(isPackaged: boolean): Promise<BugReportPreview['log']> {
   const kind = isPackaged ? 'app-log' : 'dev-debug';
   const filePath = (isPackaged ? await newestAppLogFile() : getDevDebugLogPath('backend')) ?? '';
   try {
