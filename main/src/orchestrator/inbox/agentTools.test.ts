@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { backlog, eventually, insertRow, insertRun, recordingLogger } from '../../../../test/builders';
 import { agentSocket } from '../../../../test/builders/agentSocket';
 import { ReviewItemRouter, reviewItemChangeEvents, reviewItemProjectChannel } from '../reviewItemRouter';
+import { selectRun } from '../workflowStore';
 import { registerFindingTools } from './agentTools';
 
 interface Listed {
@@ -12,8 +13,7 @@ interface Listed {
 async function inboxOfAgents() {
   const { db, add } = backlog();
   ReviewItemRouter.initialize(db);
-  const resumed: string[] = [];
-  registerFindingTools({ db, logger: recordingLogger(), maybeResumeRun: (runId) => resumed.push(runId) });
+  registerFindingTools({ db, logger: recordingLogger() });
   const { callTool } = await agentSocket(db);
   const list = (runId: string, args = {}) => callTool<Listed>(runId, 'halvoran_list_run_findings', args);
   const report = (runId: string, args: Record<string, unknown>) =>
@@ -21,7 +21,7 @@ async function inboxOfAgents() {
   const resolve = (runId: string, args: Record<string, unknown>) =>
     callTool(runId, 'halvoran_resolve_finding', { resolution_kind: 'fixed', ...args });
   const item = (id: unknown) => db.prepare('SELECT * FROM review_items WHERE id = ?').get(id);
-  return { db, add, resumed, callTool, list, report, resolve, item };
+  return { db, add, callTool, list, report, resolve, item };
 }
 
 test('a finding stands in the inbox under the name of the agent that made it', async () => {
@@ -64,20 +64,21 @@ test('a long list reaches the agent in pages', async () => {
 });
 
 test('a workflow run settles its own findings and those it was seeded with; a chat any of its project', async () => {
-  const { db, resumed, list, report, resolve, item } = await inboxOfAgents();
+  const { db, list, report, resolve, item } = await inboxOfAgents();
   const other = insertRun(db);
   for (const title of ['own', 'foreign', 'seeded']) await report(other, { title, blocking: title === 'own' });
   const ids = Object.fromEntries((await list(other)).findings.map((one) => [one.title, one.finding_id]));
   const runId = insertRun(db, { seed_finding_ids: JSON.stringify([ids.seeded]) });
   const chat = insertRun(db, { workflow: '__quick__' });
 
+  db.prepare(`UPDATE workflow_runs SET status = 'awaiting_review' WHERE id = ?`).run(other);
   await resolve(other, { finding_id: ids.own, note: 'a lock' });
   expect(item(ids.own)).toMatchObject({
     status: 'resolved',
     resolved_by: 'agent:sprint',
     resolution: 'fixed:a lock',
   });
-  expect(resumed).toEqual([other]);
+  expect(selectRun(db, other)?.status).toBe('running'); // it had stood still for this one
   await resolve(runId, { finding_id: ids.seeded });
   await expect(resolve(runId, { finding_id: ids.foreign })).rejects.toThrow('not_found');
   await resolve(chat, { finding_id: ids.foreign, resolution_kind: 'triaged' });

@@ -12,6 +12,7 @@ import { inBackground } from '../../utils/background';
 import type { RunCaller } from '../mcpServer/agentCaller';
 import { pageOf } from '../mcpServer/answerPages';
 import { registerAgentTool, ToolRefusal } from '../mcpServer/toolRegistry';
+import { resumeRunOf } from '../resolveReviewItemHandler';
 import { ReviewItemRouter } from '../reviewItemRouter';
 import { selectSessionRunScope } from '../sessionRunScope';
 import { selectRun } from '../workflowStore';
@@ -22,13 +23,14 @@ import {
   selectProjectFindings,
   selectRunFindingsForRuns,
 } from './findings';
+import { maybeResumeRun } from './gateRunStatus';
 import { type ReviewItemRow, readReviewItemRow } from './reviewItemTable';
 
 export interface FindingToolsDeps {
   db: DatabaseLike;
   logger: LoggerLike;
-  /** Lets a run go on that stood still for what is settled now. */
-  maybeResumeRun?: (runId: string) => unknown;
+  /** Whether anybody would be at work for a run that goes on. */
+  hasActiveExecution?: (runId: string) => boolean;
 }
 
 export function registerFindingTools(deps: FindingToolsDeps): void {
@@ -150,7 +152,7 @@ async function listFindings(
 }
 
 async function resolveFinding(
-  { db, maybeResumeRun }: FindingToolsDeps,
+  { db, hasActiveExecution }: FindingToolsDeps,
   args: { finding_id: string; resolution_kind: 'fixed' | 'triaged'; note: string },
   caller: RunCaller,
 ) {
@@ -171,7 +173,13 @@ async function resolveFinding(
     actor,
     runId,
   });
-  if (item.run_id && item.blocking) await maybeResumeRun?.(item.run_id);
+  await resumeRunOf(
+    {
+      maybeResumeRun: (id) => maybeResumeRun(db, id),
+      wouldStrandEndedWalk: (id) => hasActiveExecution?.(id) === false,
+    },
+    item,
+  );
   return { resolved: true };
 }
 
