@@ -5,6 +5,7 @@ import { createBacklog } from './backlogComposition';
 import { startBackups } from './backupComposition';
 import { type RecoveryPasses, runBootRecovery } from './bootRecovery';
 import { openDatabase } from './databaseComposition';
+import { openDemoProject } from './demoComposition';
 import { setupEventListeners } from './events';
 import { followWorktrees } from './gitComposition';
 import { registerRequestHandlers } from './handlerComposition';
@@ -12,6 +13,7 @@ import { createInbox } from './inboxComposition';
 import type { AppServices } from './ipc/services';
 import { composePermissionTrust, honourProjectTrust } from './permissionTrustComposition';
 import { createPlatformServices } from './platformComposition';
+import { createProviderServices } from './providerComposition';
 import type { QuitHooks } from './quitDrain';
 import { composeRunControl } from './runControlComposition';
 import { restoreSessions } from './sessionComposition';
@@ -51,13 +53,13 @@ const feature = (name: string, ...steps: BootStep[]): BootSlot => ({ name, steps
  */
 export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('settings and logger', createSettingsAndLogger),
-  essential('database', openDatabase, startBackups),
+  essential('database', openDatabase, openDemoProject, startBackups),
   essential('telemetry and provider access', connectTelemetryAndSettings, createPlatformServices),
   essential('panels and sessions', restoreSessions, followWorktrees),
   essential('run queues'),
   essential('chokepoints', honourProjectTrust, createInbox, createBacklog, createAgentCatalogue),
   essential('orchestrator socket', openAgentSocket),
-  essential('agent managers', createAgentManagers),
+  essential('agent managers', createAgentManagers, createProviderServices),
   essential('workflow registry', createWorkflows, composePermissionTrust),
   feature('verification'),
   feature('runs', composeRunControl),

@@ -2,14 +2,18 @@ import { router } from './procedures';
 import { agentsRouter } from './routers/agents';
 import { agentThreadRouter } from './routers/agentThread';
 import { approvalsRouter } from './routers/approvals';
+import { claudeAuthRouter } from './routers/claudeAuth';
 import { configRouter } from './routers/config';
 import { eventsRouter } from './routers/events';
 import { gitStatusRouter } from './routers/gitStatus';
 import { healthRouter } from './routers/health';
 import { mcpsRouter } from './routers/mcps';
+import { modelAvailabilityRouter } from './routers/modelAvailability';
 import { pluginsRouter } from './routers/plugins';
+import { providerUsageRouter } from './routers/providerUsage';
 import { questionsRouter } from './routers/questions';
 import { reviewItemsRouter } from './routers/reviewItems';
+import { runsRouter } from './routers/runs';
 import { sessionsRouter } from './routers/sessions';
 import { shellsRouter } from './routers/shells';
 import { substratesRouter } from './routers/substrates';
@@ -22,14 +26,18 @@ export const appRouter = router({
     agents: agentsRouter,
     agentThread: agentThreadRouter,
     approvals: approvalsRouter,
+    claudeAuth: claudeAuthRouter,
     config: configRouter,
     events: eventsRouter,
     gitStatus: gitStatusRouter,
     health: healthRouter,
     mcps: mcpsRouter,
+    modelAvailability: modelAvailabilityRouter,
     plugins: pluginsRouter,
+    providerUsage: providerUsageRouter,
     questions: questionsRouter,
     reviewItems: reviewItemsRouter,
+    runs: runsRouter,
     sessions: sessionsRouter,
     shells: shellsRouter,
     substrates: substratesRouter,
