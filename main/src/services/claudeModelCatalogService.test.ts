@@ -22,15 +22,16 @@ test('pickers get each further model once, and none that they show already', () 
 
 test('the agent itself is asked once, and again only after it could not answer', async () => {
   let executable: string | undefined;
-  let searches = 0;
+  let starts = 0;
   const service = new ClaudeModelCatalogService({
-    findExecutable: () => (searches++, executable),
-    environment: () => agentEnvironment('http://127.0.0.1:9', temporaryFolder()),
+    findExecutable: () => executable,
+    environment: () => (starts++, agentEnvironment('http://127.0.0.1:9', temporaryFolder())),
   });
-  await expect(service.getCatalog()).rejects.toThrow('was not found');
+  expect(await service.getCatalog()).toEqual({ models: [], defaultModel: null });
+  executable = '/bin/false';
+  await expect(service.getCatalog()).rejects.toThrow('exited with code 1');
   executable = claudeExecutable();
   const [first, second] = await Promise.all([service.getCatalog(), service.getCatalog()]);
   expect(first).toBe(second);
-  expect(first.defaultModel).toBeNull();
-  expect(searches).toBe(2);
+  expect(starts).toBe(2);
 });

@@ -1,21 +1,7 @@
 import type { ModelInfo } from '@anthropic-ai/claude-agent-sdk';
 import { AGENT_MODEL_ALIASES, resolveModelAlias } from '../../../shared/agents';
+import type { CatalogModel, ModelCatalog } from '../../../shared/types/modelCatalog';
 import { askClaude, type ClaudeAgentAccess } from './claudeQuestion';
-
-export interface ClaudeCatalogModel {
-  /** What a selection stores. */
-  id: string;
-  resolvedModel?: string;
-  label: string;
-  /** May be empty. */
-  description: string;
-}
-
-export interface ClaudeModelCatalog {
-  models: ClaudeCatalogModel[];
-  /** Null leaves it to the agent. */
-  defaultModel: string | null;
-}
 
 export const CLAUDE_CATALOG_LIMIT = 12;
 
@@ -31,11 +17,13 @@ const SHOWN_ALREADY = new Set(
 
 /** The further Claude models that the user's account offers. */
 export class ClaudeModelCatalogService {
-  private known: { catalog: Promise<ClaudeModelCatalog>; readAt: number } | undefined;
+  private known: { catalog: Promise<ModelCatalog>; readAt: number } | undefined;
 
   constructor(private readonly access: ClaudeAgentAccess) {}
 
-  getCatalog(): Promise<ClaudeModelCatalog> {
+  /** Empty while there is no agent to ask. */
+  getCatalog(): Promise<ModelCatalog> {
+    if (!this.access.findExecutable()) return Promise.resolve({ models: [], defaultModel: null });
     if (!this.known || Date.now() - this.known.readAt > FRESH_MS) {
       const catalog = this.readCatalog();
       const known = { catalog, readAt: Date.now() };
@@ -47,7 +35,7 @@ export class ClaudeModelCatalogService {
     return this.known.catalog;
   }
 
-  private async readCatalog(): Promise<ClaudeModelCatalog> {
+  private async readCatalog(): Promise<ModelCatalog> {
     const rows = await askClaude(this.access, (agent) => agent.supportedModels());
     return { models: projectClaudeModelRows(rows), defaultModel: null };
   }
@@ -57,8 +45,8 @@ export class ClaudeModelCatalogService {
 export function projectClaudeModelRows(
   rows: readonly (Partial<ModelInfo> | null | undefined)[],
   limit = CLAUDE_CATALOG_LIMIT,
-): ClaudeCatalogModel[] {
-  const models: ClaudeCatalogModel[] = [];
+): CatalogModel[] {
+  const models: CatalogModel[] = [];
   const taken = new Set<string>();
   for (const row of rows) {
     if (models.length >= limit) break;
