@@ -1,0 +1,55 @@
+import { EventEmitter } from 'node:events';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { eventually, recordingLogger } from '../../test/builders';
+import type { AppServices } from './ipc/services';
+import { guardQuit } from './quit';
+import { ArchiveProgressManager } from './services/archiveProgressManager';
+import { requestRelaunchOnQuit } from './utils/relaunchIntent';
+
+const [WAIT, QUIT_ANYWAY] = [0, 1];
+
+function program(answer: number) {
+  const app = Object.assign(new EventEmitter(), { exit: vi.fn(), relaunch: vi.fn() });
+  const archiveProgressManager = new ArchiveProgressManager(recordingLogger());
+  const showMessageBox = vi.fn(async () => answer);
+  const services = {
+    shell: { app, desktop: { showMessageBox } },
+    getMainWindow: () => ({}),
+    archiveProgressManager,
+  };
+  const stop = vi.fn();
+  guardQuit(services as unknown as AppServices, [{ stop }]);
+  onTestFinished(() => {
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.removeAllListeners(signal);
+  });
+  const preventDefault = vi.fn();
+  const quit = () => void app.emit('beforeQuit', { preventDefault });
+  return { app, archiveProgressManager, showMessageBox, stop, preventDefault, quit };
+}
+
+test('every quit is held for one drain, however often it is asked for', async () => {
+  const { app, stop, preventDefault, quit } = program(WAIT);
+  requestRelaunchOnQuit();
+  quit();
+  quit();
+  expect(preventDefault).toHaveBeenCalledTimes(2);
+  await eventually(() => app.exit.mock.calls).toEqual([[]]);
+  quit();
+  expect([stop, app.relaunch].map((called) => called.mock.calls.length)).toEqual([1, 1]);
+});
+
+test('a clean-up that runs may finish first, and the quit is forgotten', async () => {
+  const { app, archiveProgressManager, showMessageBox, stop, quit } = program(WAIT);
+  void archiveProgressManager.track({ id: 's', name: 'Old' }, () => new Promise(() => {}));
+  requestRelaunchOnQuit();
+  quit();
+  await eventually(() => showMessageBox.mock.calls).toHaveLength(1);
+  expect(stop).not.toHaveBeenCalled();
+
+  showMessageBox.mockResolvedValue(QUIT_ANYWAY);
+  await eventually(() => {
+    quit();
+    return app.exit.mock.calls;
+  }).toHaveLength(1);
+  expect(app.relaunch).not.toHaveBeenCalled();
+});
