@@ -134,6 +134,7 @@ test('a lane shows the verdict on its own work, and whether it has moved on sinc
   request('2', 'TASK-001:1:bootstrap:1', { status: 'passed' });
   request('3', null, { status: 'passed', setup_proof: 1, deliverable_json: '{"taskRef":"TASK-001"}' });
   request('4', 'TASK-012:1', { status: 'passed' });
+  request('6', 'TASK-0010:1', { status: 'passed' });
   request('5', null, { status: 'queued', deliverable_json: '{"taskRef":"TASK-002"}' });
   store.updateLane({ ...on, taskId: 'TASK-001', attempt: 2 });
   expect(store.listLanes(batchId).map((lane) => lane.visualVerification)).toEqual([

@@ -54,6 +54,7 @@ test('the end of an experiment removes an arm, except for what was promoted', as
   });
   expect([epic, child, sibling, seedCloneId].map(exists)).toEqual([false, false, false, false]);
   expect([promotedEpic, promoted, clone, ofBoard].map(exists)).toEqual([true, true, true, true]);
+  expect(selectProjectBacklog(board.db, 1).map(({ id }) => id)).toEqual([promoted, ofBoard]);
   board.db.exec('DROP TRIGGER stuck');
   await sweep();
   expect(exists(clone)).toBe(false);

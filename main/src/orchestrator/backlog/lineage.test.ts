@@ -36,6 +36,8 @@ test('tasks that two computers have put under one idea stay, and can be edited',
     originatingIdeaId: idea,
     remote: { id: 'from afar', ref: 'TASK-HOM-001', createdAt: '2026-01-01T00:00:00.000Z' },
   });
+  const another = { actor: 'halvoran-remote', taskId: await board.add('task'), expectedVersion: 1 };
+  await board.router.applyChange(1, { ...another, originatingIdeaId: idea });
   await update(task, { fields: { title: 'Still mine' } });
   expect(board.item(task).title).toBe('Still mine');
 });

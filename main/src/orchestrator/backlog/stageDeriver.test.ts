@@ -56,6 +56,7 @@ describe('on the board', () => {
         code: 'active_runs',
       });
     await board.router.applyChange(1, { actor: 'user', taskId: task, fields: { title: 'Still editable' } });
+    await move(task, 7, 'user'); // a card that is dropped where it lay
 
     setRuns(`status = 'failed'`);
     await board.router.recomputeTasksForBatch(batchId);
