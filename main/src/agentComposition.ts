@@ -2,6 +2,7 @@ import type { BootHooks } from './bootSteps';
 import { type LaneManagers, managerNameOf } from './ipc/laneManagers';
 import type { AppServices } from './ipc/services';
 import { makeDatabaseLike } from './orchestrator/databaseLike';
+import { DynamicWorkflowTracker } from './orchestrator/dynamicWorkflows';
 import { QuestionRouter } from './orchestrator/questionRouter';
 import { pushToPage } from './pushToPage';
 import { CliManagerFactory } from './services/cliManagerFactory';
@@ -91,5 +92,6 @@ function claudeCollaborators(services: AppServices): Partial<ClaudeCollaborators
   return {
     resolveChatRun: (sessionId) => services.chatSentinelProvider(sessionId),
     toolServerScript: () => services.mcpServerLifecycle.resolveScriptPath(),
+    workflowTracker: () => DynamicWorkflowTracker.tryGetInstance(),
   };
 }

@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { bareModelId, type IsModelUsable } from '../../../../../shared/agents';
+import { bareModelId } from '../../../../../shared/agents';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
 import {
   type EffectiveAgent,
@@ -8,6 +8,7 @@ import {
   resolveRunEffectiveAgents,
 } from '../../../orchestrator/agents';
 import { errorMessage } from '../../../utils/errorMessage';
+import { isModelUsable } from '../../modelAvailabilityService';
 
 /**
  * Writes every agent of the run's project into the worktree, where Claude Code finds it by its name. Agents that are
@@ -21,7 +22,6 @@ export function installAgentOverlay(
   runId: string,
   worktreePath: string,
   logger: LoggerLike,
-  isModelUsable: IsModelUsable = () => true,
 ): void {
   try {
     const agents = resolveRunEffectiveAgents(db, runId, logger);
@@ -29,7 +29,7 @@ export function installAgentOverlay(
     const folder = join(worktreePath, '.claude/agents');
     mkdirSync(folder, { recursive: true });
     for (const agent of agents) {
-      writeFileSync(join(folder, `halvoran-${agent.agentKey}.md`), documentOf(agent, isModelUsable));
+      writeFileSync(join(folder, `halvoran-${agent.agentKey}.md`), documentOf(agent));
     }
     logger.debug('[AgentOverlay] installed effective agent overlay', {
       worktreePath,
@@ -40,7 +40,7 @@ export function installAgentOverlay(
   }
 }
 
-function documentOf(agent: EffectiveAgent, isModelUsable: IsModelUsable): string {
+function documentOf(agent: EffectiveAgent): string {
   const { rawContent, model } = agent;
   return rawContent ?? renderAgentMarkdown({ ...agent, model: bareModelId(model, isModelUsable) });
 }

@@ -2,7 +2,6 @@ import { EventRouter, type PersistedEvent, RawEventsSink } from '../../../../../
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
 import { errorMessage } from '../../../utils/errorMessage';
 import { withLock } from '../../../utils/mutex';
-import { isModelUsable } from '../../modelAvailabilityService';
 import type { AgentEventsSink } from '../cli/AbstractCliManager';
 import type { ClaudeCollaborators } from './claudeCollaborators';
 import type { SpawnIdentity } from './sdkRun';
@@ -87,7 +86,7 @@ export class RunResources {
     this.bundleRefcountBySession.set(sessionId, (this.bundleRefcountBySession.get(sessionId) ?? 0) + 1);
     const { db, bundleWriter, logger } = this;
     await this.writeFiles(worktreePath, () =>
-      installWorkflowBundle(db, bundleWriter, runId, worktreePath, logger, 'prose', isModelUsable),
+      installWorkflowBundle(db, bundleWriter, runId, worktreePath, logger),
     );
   }
 

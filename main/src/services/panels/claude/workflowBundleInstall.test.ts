@@ -12,6 +12,7 @@ import {
 import { AgentOverrideRouter } from '../../../orchestrator/agentOverrideRouter';
 import { loadBuiltInAgents } from '../../../orchestrator/agents';
 import { buildBuiltInWorkflows } from '../../../orchestrator/builtInWorkflows';
+import { ModelAvailabilityService } from '../../modelAvailabilityService';
 import { installWorkflowBundle } from './workflowBundleInstall';
 import { WorkflowBundleWriter } from './workflowBundleWriter';
 
@@ -46,8 +47,8 @@ test('an edited agent reaches the next worktree, and without the edit the shippe
   };
   await overrides.applyChange(1, { op: 'upsert', agentKey: 'implement', ...draft, model: 'opus' });
   await overrides.applyChange(1, { op: 'createCustom', name: 'Own', ...draft, model: 'fable' });
-  const isModelUsable = (model: string) => !model.includes('fable');
-  await installWorkflowBundle(db, writer, runId, project.path, logger, 'prose', isModelUsable);
+  ModelAvailabilityService.initialize({ logger }).markUnavailable('claude-fable-5-2', 'withdrawn');
+  await install();
   expect(read('agents', 'halvoran-implement.md')).toMatch(
     /^---\nname: halvoran-implement\ndescription: "Looks: twice"\ntools: Read\nmodel: claude-opus-5-5\n---\n\nMine\.\n/,
   );

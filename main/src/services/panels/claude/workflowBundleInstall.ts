@@ -1,4 +1,3 @@
-import type { IsModelUsable } from '../../../../../shared/agents';
 import { DEFAULT_FAN_OUT_DISPATCH, type FanOutDispatch } from '../../../../../shared/types/executionModel';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
 import { flattenSteps, resolveWorkflowDefinition } from '../../../../../shared/types/workflows';
@@ -22,7 +21,6 @@ export async function installWorkflowBundle(
   worktreePath: string,
   logger: LoggerLike,
   dispatch: FanOutDispatch = DEFAULT_FAN_OUT_DISPATCH,
-  isModelUsable?: IsModelUsable,
 ): Promise<void> {
   try {
     const scripts = dispatch === 'workflow' ? resolveStageScripts(db, runId, logger) : [];
@@ -30,7 +28,7 @@ export async function installWorkflowBundle(
     const { commands, agents } = resolveWorkflowBundle(getRunWorkflowPath(db, runId, logger));
     writer.write(worktreePath, { commands, agents, scripts });
     // Last, since the project's version of an agent takes the place of the one that its workflow brings.
-    installAgentOverlay(db, runId, worktreePath, logger, isModelUsable);
+    installAgentOverlay(db, runId, worktreePath, logger);
   } catch (error) {
     logger.warn(`[WorkflowBundleInstall] install failed for runId=${runId}: ${errorMessage(error)}`);
   }
