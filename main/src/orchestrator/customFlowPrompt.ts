@@ -21,11 +21,10 @@ to the step.
   the question what there is to decide on. Never pass a gate without an answer. After "Revise", go back to the step that
   the gate loops back to, with what the person said. After "Reject", end the workflow.
 - "optional": leave the step out when it has nothing to add, and say so.
-- "retries": so often may you start a failed step again, each time with what went wrong. A step without the line has one
-  attempt.
+- "retries": how often you may start a failed step again, each time with what went wrong. Without the line, not at all.
 - "on failure → loop back to": when the step still fails, continue at the step named there, with what was found.
   Without such a line, stop and ask the person how to go on.
-- "fans out over": the step is done once for each item. How, stand in the fan-out instructions that you are given too.
+- "fans out over": the step is done once for each item, as the fan-out execution instructions tell.
 
 When the last step is done, say in a few sentences what was achieved and what is still open.`;
 

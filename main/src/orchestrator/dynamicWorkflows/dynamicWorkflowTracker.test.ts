@@ -131,3 +131,15 @@ test('the workflow of an agent in a terminal is found by its script', () => {
     'warn: [dynamicWorkflowTracker] session flow-run not found — using sentinel project id',
   );
 });
+
+test('a demonstration runs to its end without an agent', () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { tracker, session, runId } = trackedSession();
+  tracker.injectDemoWorkflow({ runId, sessionId: session.id });
+  expect([tracker.hasRunningForRun(runId), tracker.hasRunningForRun('another')]).toEqual([true, false]);
+  vi.advanceTimersByTime(60_000);
+  const [state] = tracker.list();
+  expect(state).toMatchObject({ status: 'completed', completedAt: expect.any(String) });
+  expect(state?.agents.filter(({ status }) => status === 'running')).toEqual([]);
+});

@@ -19,7 +19,7 @@ import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
 import { encodeCwd } from '../../../../shared/utils/encodeCwd';
 import { withoutAbsent } from '../../../../shared/utils/withoutAbsent';
 import { getSession } from '../../database/repositories/sessions';
-import { inBackground } from '../../utils/background';
+import { every, inBackground } from '../../utils/background';
 import { errorMessage } from '../../utils/errorMessage';
 import { emitGuarded } from '../rpc/events';
 import { beginDemoWorkflow, DEMO_STEP_MS, demoWorkflowSteps } from './demoWorkflow';
@@ -169,13 +169,11 @@ export class DynamicWorkflowTracker {
       ...this.lookupSession(sessionId),
       status: 'running',
     });
-    inBackground('[dynamicWorkflowTracker] demonstration', this.options.logger, async () => {
-      for (const changes of demoWorkflowSteps()) {
-        await wait(DEMO_STEP_MS, undefined, { ref: false });
-        if (!this.isTracked(workflow)) return;
-        const completedAt = changes.status && new Date().toISOString();
-        this.update(workflow, { ...changes, completedAt });
-      }
+    const steps = demoWorkflowSteps();
+    const stop = every(DEMO_STEP_MS, this.options.logger, () => {
+      const changes = this.isTracked(workflow) ? steps.shift() : undefined;
+      if (!changes) return stop();
+      this.update(workflow, { ...changes, completedAt: changes.status && new Date().toISOString() });
     });
   }
 
