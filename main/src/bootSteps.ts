@@ -6,6 +6,7 @@ import { startBackups } from './backupComposition';
 import { type RecoveryPasses, runBootRecovery } from './bootRecovery';
 import { openDatabase } from './databaseComposition';
 import { openDemoProject } from './demoComposition';
+import { followDynamicWorkflows } from './dynamicWorkflowComposition';
 import { setupEventListeners } from './events';
 import { followWorktrees } from './gitComposition';
 import { registerRequestHandlers } from './handlerComposition';
@@ -59,7 +60,7 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('run queues'),
   essential('chokepoints', honourProjectTrust, createInbox, createBacklog, createAgentCatalogue),
   essential('orchestrator socket', openAgentSocket),
-  essential('agent managers', createAgentManagers, createProviderServices),
+  essential('agent managers', followDynamicWorkflows, createAgentManagers, createProviderServices),
   essential('workflow registry', createWorkflows, composePermissionTrust),
   feature('verification'),
   feature('runs', composeRunControl),

@@ -4,6 +4,7 @@ import { agentThreadRouter } from './routers/agentThread';
 import { approvalsRouter } from './routers/approvals';
 import { claudeAuthRouter } from './routers/claudeAuth';
 import { configRouter } from './routers/config';
+import { dynamicWorkflowsRouter } from './routers/dynamicWorkflows';
 import { eventsRouter } from './routers/events';
 import { gitStatusRouter } from './routers/gitStatus';
 import { healthRouter } from './routers/health';
@@ -28,6 +29,7 @@ export const appRouter = router({
     approvals: approvalsRouter,
     claudeAuth: claudeAuthRouter,
     config: configRouter,
+    dynamicWorkflows: dynamicWorkflowsRouter,
     events: eventsRouter,
     gitStatus: gitStatusRouter,
     health: healthRouter,
