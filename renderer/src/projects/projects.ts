@@ -1,0 +1,30 @@
+import { queryOptions, useQuery } from '@tanstack/react-query';
+import { z } from 'zod';
+import type { ListedProject } from '../../../shared/types/project';
+import { openEnvelope } from '../data/answers';
+import { queryClient } from '../data/queryClient';
+import { remembered } from '../data/remembered';
+import { useValue } from '../data/store';
+
+const projectsQuery = queryOptions({
+  queryKey: ['projects'],
+  queryFn: async () => openEnvelope(await window.desktopApi.projects.getAll()),
+});
+
+const chosenProjectId = remembered('project', z.int().nullable(), null);
+
+/** Backlog, review and agents belong to the chosen project. */
+export const chooseProject = (id: number): void => chosenProjectId.set(id);
+
+/** After a project was added, changed or taken away. */
+export const readProjectsAgain = (): Promise<void> => queryClient.invalidateQueries(projectsQuery);
+
+/** Undefined until they are read. */
+export const useProjects = (): readonly ListedProject[] | undefined => useQuery(projectsQuery).data;
+
+/** The chosen project, or the first while nobody has chosen. */
+export function useCurrentProject(): ListedProject | undefined {
+  const chosenId = useValue(chosenProjectId);
+  const projects = useProjects();
+  return projects?.find(({ id }) => id === chosenId) ?? projects?.[0];
+}
