@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import type { Query } from '@anthropic-ai/claude-agent-sdk';
+import { makeDeadline } from '../utils/deadline';
 import { type Environment, stampSpawnMarker } from '../utils/spawnMarker';
 import { loadSdkQuery } from './panels/claude/sdkQuery';
 
@@ -27,8 +28,7 @@ export async function askClaude<Answer>(
   const noPrompt = new Promise<IteratorReturnResult<undefined>>((resolve) => {
     endInput = () => resolve({ done: true, value: undefined });
   });
-  const abortController = new AbortController();
-  const timer = setTimeout(() => abortController.abort(), ANSWER_TIMEOUT_MS).unref();
+  const deadline = makeDeadline(ANSWER_TIMEOUT_MS);
   const agent = query({
     prompt: { [Symbol.asyncIterator]: () => ({ next: () => noPrompt }) },
     options: {
@@ -41,7 +41,7 @@ export async function askClaude<Answer>(
       settingsDelivery: 'argv', // no secret, and older agents read nothing else
       strictMcpConfig: true,
       persistSession: false,
-      abortController,
+      abortController: deadline.controller,
     },
   });
   try {
@@ -49,7 +49,7 @@ export async function askClaude<Answer>(
   } finally {
     endInput();
     await untilGone(agent);
-    clearTimeout(timer);
+    deadline.cleanup();
   }
 }
 
