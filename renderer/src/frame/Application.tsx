@@ -14,6 +14,7 @@ import { openPalette, Palette } from '../overlays/palette/Palette';
 import { Toasts } from '../overlays/Toasts';
 import { Announcements } from './Announcements';
 import { ArrangementContext } from './ArrangementContext';
+import { FeaturesContext } from './FeaturesContext';
 import { frameActions, viewActions } from './frameActions';
 import { journey, usePlace } from './journey';
 import { type Arrangement, arrange, columnsOf } from './layout';
@@ -37,14 +38,16 @@ export function Application({ features, asks }: ApplicationProps) {
   const finds = useMemo(() => features.flatMap((feature) => feature.finds ?? []), [features]);
   return (
     <QueryClientProvider client={queryClient}>
-      <AskDeskContext value={asks}>
-        {features.map(({ Background }, index) => Background && <Background key={index} />)}
-        <Columns features={features} asks={asks} />
-        <Palette sources={finds} />
-        <ShortcutList />
-        <Toasts />
-        <Announcements />
-      </AskDeskContext>
+      <FeaturesContext value={features}>
+        <AskDeskContext value={asks}>
+          {features.map(({ Background }, index) => Background && <Background key={index} />)}
+          <Columns features={features} asks={asks} />
+          <Palette sources={finds} />
+          <ShortcutList />
+          <Toasts />
+          <Announcements />
+        </AskDeskContext>
+      </FeaturesContext>
     </QueryClientProvider>
   );
 }
