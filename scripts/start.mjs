@@ -1,6 +1,8 @@
 // npm start: installs what is missing, builds what is stale, opens the application.
 // npm run demo: the same on a data directory of its own, with scripted agents.
 import { spawn } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { ensureBrowser } from './browser.mjs';
 import { ensureInstalled, root } from './installed.mjs';
@@ -15,6 +17,7 @@ if (isStale()) {
 ensureBrowser();
 
 const options = process.argv.slice(2);
+if (options.includes('--demo')) options.push('--halvoran-dir', demoDirectory());
 const program = spawn(
   process.execPath,
   ['--enable-source-maps', join(root, 'dist/main/index.js'), ...options],
@@ -27,3 +30,13 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
   process.on(signal, () => signal === 'SIGINT' || program.kill(signal));
 }
 program.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
+
+/** A data directory of its own, whose settings make the program a demonstration. */
+function demoDirectory() {
+  const folder = join(homedir(), '.halvoran_demo');
+  const file = join(folder, 'config.json');
+  mkdirSync(folder, { recursive: true });
+  const settings = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {};
+  writeFileSync(file, JSON.stringify({ ...settings, demoMode: true }, null, 2));
+  return folder;
+}
