@@ -1,9 +1,8 @@
 import type { BootHooks } from './bootSteps';
 import type { AppServices } from './ipc/services';
-import type { RunDiff } from './orchestrator/rpc/contracts/gitOps';
+import { readWorktreeDiff } from './ipc/sessionGit/worktreeDiff';
 import { emitGuarded, gitStatusEvents } from './orchestrator/rpc/events';
 import { resolveGitRefToSha } from './services/git';
-import type { GitDiffManager } from './services/gitDiffManager';
 import { GitFileWatcher } from './services/gitFileWatcher';
 import { GitStatusManager } from './services/gitStatusManager';
 
@@ -35,8 +34,10 @@ export function followWorktrees(services: AppServices): BootHooks {
       const status = gitStatusManager.queueInitialLoad(id);
       return status ? { sessionId: id, status } : [];
     });
-  rpcContext.gitDiff = (worktreePath, baseRef, comparisonRef) =>
-    readRunDiff(gitDiffManager, worktreePath, comparisonRef ?? baseRef);
+  rpcContext.gitDiff = async (worktreePath, baseRef, comparisonRef) => {
+    const resolvedBase = await resolveGitRefToSha(worktreePath, comparisonRef ?? baseRef);
+    return readWorktreeDiff(gitDiffManager, worktreePath, resolvedBase);
+  };
 
   return {
     afterFirstPaint() {
@@ -49,21 +50,4 @@ export function followWorktrees(services: AppServices): BootHooks {
       watcher.stopAll();
     },
   };
-}
-
-/** Diff and groups start at the same commit, even if a branch moves meanwhile. */
-async function readRunDiff(
-  gitDiffManager: GitDiffManager,
-  worktreePath: string,
-  ref: string | undefined,
-): Promise<RunDiff> {
-  const resolvedBase = await resolveGitRefToSha(worktreePath, ref);
-  const [{ diff, stats, changedFiles }, entries, groups] = await Promise.all([
-    resolvedBase
-      ? gitDiffManager.captureDiffAgainstRef(worktreePath, resolvedBase)
-      : gitDiffManager.captureWorkingDirectoryDiff(worktreePath),
-    gitDiffManager.getWorktreeStatus(worktreePath),
-    gitDiffManager.getDiffGroups(worktreePath, resolvedBase),
-  ]);
-  return { diff, stats, changedFiles, resolvedBase, worktree: { entries, ...groups } };
 }

@@ -1,6 +1,9 @@
+import type { BootHooks } from './bootSteps';
 import { registerAppHandlers } from './ipc/app';
 import { registerBugReportHandlers } from './ipc/bugReport';
 import { registerDialogHandlers } from './ipc/dialog';
+import { backfillLandedSprintCloseOuts, createGitOps } from './ipc/git';
+import { createGitPrerequisiteOps } from './ipc/gitPrerequisite';
 import { registerIdeaAttachmentHandlers } from './ipc/ideaAttachments';
 import { managerOfLane } from './ipc/laneManagers';
 import { setupLogHandlers } from './ipc/logs';
@@ -16,6 +19,8 @@ import { registerUIStateHandlers } from './ipc/uiState';
 import { registerUpdaterHandlers } from './ipc/updater';
 import { ApprovalRouter } from './orchestrator/approvalRouter';
 import { QuestionRouter } from './orchestrator/questionRouter';
+import { pushToPage } from './pushToPage';
+import { panelEventBus } from './services/panelEventBus';
 import { logsManager, scriptExecutionTracker } from './services/panels/logPanel';
 import {
   collectDiagnostics,
@@ -23,6 +28,7 @@ import {
   resolveTelemetryCredentials,
   submitBugReport,
 } from './services/telemetry';
+import { createWorktreeMonitorProvider } from './services/worktreeMonitorProvider';
 import { isPackaged } from './shell';
 import { appVersion } from './utils/buildInfo';
 
@@ -35,10 +41,10 @@ declare module './ipc/services' {
 }
 
 /** Answers the named requests of the page. Runs once every service stands, and before there is a page. */
-export function registerRequestHandlers(services: AppServices): void {
+export function registerRequestHandlers(services: AppServices): BootHooks {
   const { messaging } = services.shell;
   services.stopSessionAgents = createStopSessionAgents(services);
-  services.rpcContext.sessionOps = createSessionOps({ ...services, getBlockedRunIds });
+  fillRpcContext(services);
 
   registerSessionHandlers(messaging, {
     ...services,
@@ -51,6 +57,19 @@ export function registerRequestHandlers(services: AppServices): void {
     logsManager,
     scriptExecutionTracker,
     askAboutTrust: (projectId) => void services.permissionTrust.prompter.maybePromptForProject(projectId),
+  });
+  return { recover: { landedSprints: () => backfillLandedSprintCloseOuts(services) } };
+}
+
+function fillRpcContext(services: AppServices): void {
+  const { rpcContext, databaseService, diskUsageService, logger } = services;
+  rpcContext.sessionOps = createSessionOps({ ...services, getBlockedRunIds });
+  rpcContext.sessionGitOps = createGitOps({ ...services, panelEventBus, pushToPage });
+  rpcContext.gitPrerequisiteOps = createGitPrerequisiteOps({ logger });
+  rpcContext.worktreeMonitor = createWorktreeMonitorProvider({
+    ...services,
+    database: databaseService,
+    diskUsage: diskUsageService,
   });
 }
 

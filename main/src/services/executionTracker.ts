@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import type { GitDiffResult } from '../../../shared/types/gitDiff';
 import type { LoggerLike } from '../../../shared/types/seams';
-import { askGit } from './git';
+import { askGit, emptyTree } from './git';
 import type { GitDiffManager } from './gitDiffManager';
 import type { SessionManager } from './sessionManager';
 
@@ -106,9 +106,4 @@ export class ExecutionTracker extends EventEmitter<ExecutionEvents> {
     const commitMessage = await askGit(worktreePath, ['log', '-1', '--format=%B', head]);
     return { diff, commitMessage: commitMessage.trim() };
   }
-}
-
-/** The id of a folder without files. It depends on the repository's kind of hash. */
-async function emptyTree(worktreePath: string): Promise<string> {
-  return (await askGit(worktreePath, ['hash-object', '-t', 'tree', '--stdin'])).trim();
 }

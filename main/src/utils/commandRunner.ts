@@ -45,6 +45,7 @@ export interface ExitResult extends CapturedOutput {
 /** A run that did not end well. An aborted run rejects with an "AbortError" instead. */
 export class RunFailure extends Error implements CapturedOutput {
   override readonly name = 'RunFailure';
+  readonly commandLine: string;
   /** The exit status, or a word such as "ENOENT" when there is none. */
   readonly code: number | string | undefined;
   /** True when the run was ended because it took too long. */
@@ -55,8 +56,10 @@ export class RunFailure extends Error implements CapturedOutput {
   readonly stderr: string;
 
   constructor(command: string, args: readonly string[], outcome: Outcome) {
+    const commandLine = [command, ...args].join(' ');
     const said = outcome.stderr.trim() || outcome.cause?.message || '';
-    super(`Command failed: ${[command, ...args].join(' ')}\n${said}`.trim(), { cause: outcome.cause });
+    super(`Command failed: ${commandLine}\n${said}`.trim(), { cause: outcome.cause });
+    this.commandLine = commandLine;
     this.code = outcome.code ?? undefined;
     this.killed = outcome.killed;
     this.signal = outcome.signal ?? '';

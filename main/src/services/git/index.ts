@@ -20,7 +20,15 @@ export { mergeOntoBranch, mergeOntoMain, squashOntoMain } from './landing';
 export { LandingError, MergeConflictError, PushError } from './landingErrors';
 export { generateMergeCommands, generateSquashCommands } from './landingRecipes';
 export { getRemoteUrlAndBranch, gitPush } from './push';
-export { commitOf, findCommit, isRepositoryRoot, resolveGitRefToSha } from './refs';
+export {
+  checkedOutBranch,
+  commitOf,
+  emptyTree,
+  findCommit,
+  isPartOfOtherCheckout,
+  isRepositoryRoot,
+  resolveGitRefToSha,
+} from './refs';
 export { invalidateDiskUsage, removeWorktree, type WorktreeCleanup } from './removeWorktree';
 export { listConflictedFiles } from './replay';
 export * from './worktreeReads';

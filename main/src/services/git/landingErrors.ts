@@ -20,12 +20,15 @@ export class LandingError extends Error {
   readonly originalError: Error;
   /** Everything that git said, or the message of the original error. */
   readonly gitOutput: string;
+  /** Absent when no command failed. */
+  readonly commandLine: string | undefined;
 
   constructor(message: string, reason: unknown) {
     super(message, { cause: reason });
     this.originalError = reason instanceof Error ? reason : new Error(String(reason));
     const failure = [reason, this.originalError.cause].find((error) => error instanceof RunFailure);
     this.gitOutput = (failure && allOutput(failure)) || this.originalError.message;
+    this.commandLine = failure?.commandLine;
   }
 }
 

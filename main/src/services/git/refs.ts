@@ -30,6 +30,11 @@ export async function commitOf(directory: string, ref: string, options?: RunOpti
   return commit;
 }
 
+/** The id of a folder without files. It depends on the repository's kind of hash. */
+export async function emptyTree(directory: string): Promise<string> {
+  return (await askGit(directory, ['hash-object', '-t', 'tree', '--stdin'])).trim();
+}
+
 /** The branch that is checked out, or "" on a detached HEAD. */
 export async function checkedOutBranch(directory: string): Promise<string> {
   return (await askGit(directory, ['branch', '--show-current'])).trim();
@@ -45,15 +50,28 @@ export function isAncestor(directory: string, ancestor: string, descendant: stri
   return askGitWhether(directory, question);
 }
 
-/**
- * Whether a repository or worktree has its root here. A removed worktree can leave a plain folder inside the
- * project, where git answers for the project, and a write would go there.
- */
+/** Whether a repository or worktree has its root here. */
 export async function isRepositoryRoot(directory: string): Promise<boolean> {
   try {
-    const root = (await askGit(directory, ['rev-parse', '--show-toplevel'])).replace(/\r?\n$/, '');
-    return root !== '' && realpathSync.native(root) === realpathSync.native(directory);
+    return (await rootAround(directory)) === realpathSync.native(directory);
   } catch {
     return false;
   }
+}
+
+/**
+ * Whether git would work on another folder than this one. A removed worktree can leave a plain folder inside the
+ * project, where git answers for the project, and a write would go there. False when git gives no answer.
+ */
+export async function isPartOfOtherCheckout(directory: string): Promise<boolean> {
+  try {
+    return (await rootAround(directory)) !== realpathSync.native(directory);
+  } catch {
+    return false;
+  }
+}
+
+async function rootAround(directory: string): Promise<string> {
+  const root = (await askGit(directory, ['rev-parse', '--show-toplevel'])).replace(/\r?\n$/, '');
+  return realpathSync.native(root); // fails for "", which a bare repository gives
 }

@@ -1,5 +1,6 @@
 import type { ProjectBranch } from '../../../../shared/types/project';
 import type { LoggerLike } from '../../../../shared/types/seams';
+import type { DeliveryState } from '../../../../shared/types/sessionGit';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
 import { askGit, errorMessage } from './askGit';
 import { checkedOutBranch } from './refs';
@@ -7,12 +8,6 @@ import { checkedOutBranch } from './refs';
 export interface WorktreeEntry {
   path: string;
   branch: string;
-}
-
-export interface LandingState {
-  /** The branch's own work is on the main branch. */
-  landed: boolean;
-  ownCommits: number;
 }
 
 /** Without those that have no branch checked out. */
@@ -108,7 +103,10 @@ export async function countOwnCommitsFromReflog(worktreePath: string): Promise<n
   }
 }
 
-export async function getBranchLandingState(worktreePath: string, mainBranch: string): Promise<LandingState> {
+export async function getBranchLandingState(
+  worktreePath: string,
+  mainBranch: string,
+): Promise<DeliveryState> {
   const notOnMain = await countCommits(worktreePath, `${mainBranch}..HEAD`);
   if (notOnMain > 0) return { landed: false, ownCommits: notOnMain };
   // A branch that landed and one that never had a commit look the same from here.

@@ -1,0 +1,284 @@
+/**
+ * The git work of a session, as the page asks for it. Each operation is a few lines here; what it does stands in
+ * sessionGit/:
+ *
+ *   combinedDiff       what changed, and since when; worktreeDiff reads it
+ *   comparisonBases    what the changes can be compared with
+ *   landing            how the work reaches the main branch
+ *   closeOut           what runs, tasks and sprints learn of that
+ */
+import type { PanelEvent } from '../../../shared/types/panels';
+import type { Session } from '../../../shared/types/session';
+import type { MarkCompleteResult } from '../../../shared/types/sessionGit';
+import type { Project } from '../database';
+import type { SessionGitOpsLike } from '../orchestrator/rpc/contracts/sessionGitOps';
+import {
+  selectSessionBatchIds,
+  selectSessionRuns,
+  stampSessionRunsCompleted,
+} from '../orchestrator/sessionRunOutcomes';
+import type { PushToPage } from '../pushToPage';
+import {
+  askGit,
+  checkedOutBranch,
+  gitErrorText,
+  isPartOfOtherCheckout,
+  isRepositoryRoot,
+  listConflictedFiles,
+} from '../services/git';
+import { getCurrentBranch } from '../services/gitPlumbingCommands';
+import type { GitStatusManager } from '../services/gitStatusManager';
+import type { PanelEventBus } from '../services/panelEventBus';
+import type { SessionManager } from '../services/sessionManager';
+import { WorktreeChangeNotifier } from '../services/worktreeChangeNotifier';
+import { PushError } from '../services/worktreeManager';
+import { inBackground } from '../utils/background';
+import { END_OF_OPTIONS } from '../utils/commandRunner';
+import { errorMessage } from '../utils/errorMessage';
+import { gitIdentityFallbackArgs } from '../utils/gitIdentity';
+import { answeringWithReason, type Refusal, refuse } from './requests';
+import { closeOutSessionAfterLanding, countIntegratedLaneTasksNotYetDone } from './sessionGit/closeOut';
+import { type DiffDeps, readCombinedDiff } from './sessionGit/combinedDiff';
+import { readComparisonBases } from './sessionGit/comparisonBases';
+import { type LandingDeps, landSession } from './sessionGit/landing';
+
+export {
+  backfillLandedSprintCloseOuts,
+  closeOutSessionAfterLanding,
+  countIntegratedLaneTasksNotYetDone,
+  LANDED_CLOSE_OUT_BACKFILL_CUTOFF,
+} from './sessionGit/closeOut';
+
+export interface GitOpsDeps extends Omit<LandingDeps, 'announce' | 'reapArtifacts'>, DiffDeps {
+  sessionManager: SessionManager;
+  gitStatusManager: GitStatusManager;
+  panelEventBus: PanelEventBus;
+  pushToPage: PushToPage;
+  /** Clears away what a run has shown and nobody has kept. */
+  reapRunArtifacts?: (projectId: number, runId: string) => Promise<unknown>;
+}
+
+const NO_WORKTREE = 'Session or worktree path not found';
+
+export function createGitOps(deps: GitOpsDeps): SessionGitOpsLike {
+  const { databaseService, sessionManager, worktreeManager, gitStatusManager, logger } = deps;
+  const changes = new WorktreeChangeNotifier(logger);
+  const landing: LandingDeps = {
+    ...deps,
+    announce: (session, type, message, details) =>
+      emitGitOperationToProject(deps, session, type, message, details),
+    reapArtifacts: (sessionId) => reapArtifactsForSessionClose(deps, sessionId),
+  };
+
+  /** Reads of a session. `failure` is what the page hears of an error without a message. */
+  const reading = <Answer>(
+    { sessionId }: { sessionId: string },
+    failure: string,
+    work: (session: Session) => Promise<Answer>,
+  ): Promise<Answer | Refusal> =>
+    answeringWithReason(logger, failure, async () => {
+      const session = sessionManager.getSession(sessionId);
+      return session?.worktreePath ? work(session) : refuse(NO_WORKTREE);
+    });
+
+  const readingProject = <Answer>(
+    request: { sessionId: string },
+    failure: string,
+    work: (session: Session, project: Project) => Promise<Answer>,
+  ) =>
+    reading<Answer | Refusal>(request, failure, async (session) => {
+      const project = sessionManager.getProjectForSession(session.id);
+      return project ? work(session, project) : refuse('Project not found for session');
+    });
+
+  /** Refuses where the worktree is gone and git would take the project itself for it. */
+  const inOwnWorktree = async <Answer>(session: Session, work: () => Promise<Answer>) => {
+    const hasWorktree = !session.isMainRepo && !session.inPlace;
+    return hasWorktree && (await isPartOfOtherCheckout(session.worktreePath)) ? refuse(NO_WORKTREE) : work();
+  };
+
+  const refreshStatus = ({ id }: Session) =>
+    inBackground(`[IPC:git] git status of session ${id}`, logger, () =>
+      gitStatusManager.refreshSessionGitStatus(id),
+    );
+
+  return {
+    getCombinedDiff: (request) =>
+      reading(request, 'Failed to get the diff', async (session) => ({
+        success: true,
+        data: await readCombinedDiff(deps, session, request),
+      })),
+
+    getComparisonBases: (request) =>
+      reading(request, 'Failed to get comparison bases', async (session) => {
+        const findMainBranch = async () => {
+          const project = sessionManager.getProjectForSession(session.id);
+          return project ? worktreeManager.getProjectMainBranch(project.path) : 'main';
+        };
+        const data = await readComparisonBases(session, () => findMainBranch().catch(() => 'main'));
+        return { success: true, data };
+      }),
+
+    getCurrentBranch: (request) =>
+      reading(request, 'Failed to get current branch', async ({ archived, worktreePath }) => {
+        const isThere = !archived && (await isRepositoryRoot(worktreePath));
+        return { success: true, data: { branch: isThere ? getCurrentBranch(worktreePath) : null } };
+      }),
+
+    getRemoteUrl: (request) =>
+      reading(request, 'Failed to get remote URL', async ({ worktreePath }) => ({
+        success: true,
+        data: await worktreeManager.getRemoteUrlAndBranch(worktreePath),
+      })),
+
+    getBranchCommitSubjects: (request) =>
+      readingProject(request, 'Failed to read branch commits', async ({ worktreePath }, { path }) => {
+        const range = `${await worktreeManager.getProjectMainBranch(path)}..HEAD`;
+        const subjects = await askGit(worktreePath, ['log', '--pretty=%s', END_OF_OPTIONS, range]);
+        return { success: true, data: { subjects: subjects.trim() ? subjects.trim().split('\n') : [] } };
+      }),
+
+    getGitCommands: (request) =>
+      readingProject(request, 'Failed to get git commands', async ({ worktreePath }, { path }) => {
+        const mainBranch = await worktreeManager.getProjectMainBranch(path);
+        const branchName = await checkedOutBranch(worktreePath);
+        const squash = worktreeManager.generateSquashCommands(mainBranch, branchName);
+        const merge = worktreeManager.generateMergeCommands(mainBranch, branchName);
+        return { success: true, data: { mainBranch, branchName, squash, merge } };
+      }),
+
+    getDeliveryState: (request) =>
+      readingProject(request, 'Failed to read whether the branch has landed', (session, project) =>
+        inOwnWorktree(session, async () => {
+          const mainBranch = await worktreeManager.getProjectMainBranch(project.path);
+          const data = await worktreeManager.getBranchLandingState(session.worktreePath, mainBranch);
+          return { success: true, data };
+        }),
+      ),
+
+    commit: (request) =>
+      reading(request, 'Failed to commit', (session) =>
+        inOwnWorktree(session, async () => {
+          const objection = await commitAll(session.worktreePath, request.commitMessage);
+          refreshStatus(session);
+          return objection ? refuse(objection) : { success: true };
+        }),
+      ),
+
+    push: (request) =>
+      reading(request, 'Git push failed', (session) =>
+        inOwnWorktree(session, async () => {
+          try {
+            return { success: true, data: await worktreeManager.gitPush(session.worktreePath) };
+          } catch (error) {
+            if (!(error instanceof PushError)) throw error;
+            const { message, gitOutput: output, workingDirectory } = error;
+            return { ...refuse(message), gitError: { output, workingDirectory } };
+          }
+        }),
+      ),
+
+    squashAndRebaseToMain: (request) =>
+      readingProject(request, 'Failed to land the session', (session, project) =>
+        inOwnWorktree(session, () => landSession(landing, session, project, request.commitMessage)),
+      ),
+
+    rebaseToMain: (request) =>
+      readingProject(request, 'Failed to land the session', (session, project) =>
+        inOwnWorktree(session, () => landSession(landing, session, project)),
+      ),
+
+    markComplete: (request) =>
+      readingProject(request, 'Failed to mark the session as complete', (session, project) =>
+        inOwnWorktree(session, async () => {
+          const mainBranch = await worktreeManager.getProjectMainBranch(project.path);
+          const { landed } = await worktreeManager.getBranchLandingState(session.worktreePath, mainBranch);
+          const data = landed
+            ? await settleLanded(deps, session.id, project.path)
+            : settleUnlanded(deps, session.id);
+          await landing.reapArtifacts(session.id);
+          return { success: true, data };
+        }),
+      ),
+
+    cancelStatusForProject: ({ projectId }) =>
+      answeringWithReason(logger, 'Error cancelling git status:', () => {
+        const sessions = databaseService.getAllSessions(projectId);
+        gitStatusManager.cancelMultipleGitStatus(sessions.map(({ id }) => id));
+        return { success: true };
+      }),
+
+    subscribeWorktreeChanges: (request, listener) =>
+      reading(request, 'Failed to watch the worktree', async ({ id, worktreePath }) => ({
+        success: true,
+        unsubscribe: changes.subscribe(id, worktreePath, listener),
+      })),
+  };
+}
+
+/** Answers why there is no commit, or nothing. */
+async function commitAll(worktreePath: string, message: string): Promise<string | undefined> {
+  const conflicted = await listConflictedFiles(worktreePath);
+  if (conflicted.length > 0) return `Resolve the conflicts first: ${conflicted.join(', ')}`;
+  if (!message.trim()) return 'The commit needs a message';
+  try {
+    await askGit(worktreePath, ['add', '--all']);
+    const identity = await gitIdentityFallbackArgs(worktreePath);
+    await askGit(worktreePath, [...identity, 'commit', '-m', message]);
+    return undefined;
+  } catch (error) {
+    return gitErrorText(error);
+  }
+}
+
+/** Somebody has landed the branch outside the program. */
+async function settleLanded(
+  { databaseService, worktreeManager, logger }: GitOpsDeps,
+  sessionId: string,
+  projectPath: string,
+): Promise<MarkCompleteResult> {
+  const mergeSha = await worktreeManager.getHeadCommit(projectPath);
+  const closeOut = await closeOutSessionAfterLanding(databaseService, sessionId, mergeSha, logger);
+  return { stamped: closeOut.stampedRuns, tasksMovedToDone: closeOut.tasksMovedToDone };
+}
+
+/** The tasks stay open: their work is nowhere but on the branch. */
+function settleUnlanded({ databaseService, logger }: GitOpsDeps, sessionId: string): MarkCompleteResult {
+  const db = databaseService.getDb();
+  const laneTasksLeftOpen = countIntegratedLaneTasksNotYetDone(databaseService, sessionId, logger);
+  const hasSprint = selectSessionBatchIds(db, sessionId).length > 0;
+  return { stamped: stampSessionRunsCompleted(db, sessionId), ...(hasSprint && { laneTasksLeftOpen }) };
+}
+
+async function reapArtifactsForSessionClose(
+  { databaseService, reapRunArtifacts, logger }: GitOpsDeps,
+  sessionId: string,
+): Promise<void> {
+  for (const { id, projectId } of selectSessionRuns(databaseService.getDb(), sessionId)) {
+    try {
+      await reapRunArtifacts?.(projectId, id);
+    } catch (error) {
+      logger.warn(`[IPC:git] artifact reap failed for run ${id} (session ${sessionId}, continuing):`, {
+        error: errorMessage(error),
+      });
+    }
+  }
+}
+
+/** Tells the session's agent panels and the page. */
+function emitGitOperationToProject(
+  { panelEventBus, pushToPage }: GitOpsDeps,
+  { id, name, projectId }: Session,
+  type: string,
+  message: string,
+  details: Record<string, unknown>,
+): void {
+  const event: PanelEvent = {
+    type,
+    source: { panelId: 'git-system', panelType: 'git', sessionId: id },
+    data: { message, triggeringSessionId: id, triggeringSessionName: name, projectId, ...details },
+    timestamp: new Date().toISOString(),
+  };
+  panelEventBus.emitPanelEvent(event);
+  pushToPage('panel:event', event);
+}

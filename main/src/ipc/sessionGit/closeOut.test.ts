@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest';
+import { insertRun } from '../../../../test/builders';
+import { workspace } from '../../../../test/builders/workspace';
+import { SprintLaneStore } from '../../orchestrator/sprintLaneStore';
+import { TaskChangeRouter } from '../../orchestrator/taskChangeRouter';
+import { GitStatusManager } from '../../services/gitStatusManager';
+import { PanelEventBus } from '../../services/panelEventBus';
+import { backfillLandedSprintCloseOuts, createGitOps, LANDED_CLOSE_OUT_BACKFILL_CUTOFF } from '../git';
+
+/** A session whose sprint has finished two tasks and failed at the third. */
+async function sprintSession() {
+  const shop = await workspace();
+  const { databaseService, sessionManager, logger, project, repository } = shop;
+  const db = databaseService.getDb();
+  const backlog = TaskChangeRouter.initialize(db, { logger });
+  const lanes = SprintLaneStore.initialize(db, { logger });
+  const session = await shop.addSession('sprint');
+  const add = async () =>
+    (await backlog.applyChange(project.id, { actor: 'user', entityType: 'task', title: 'A task' })).taskId;
+  const tasks = [await add(), await add(), await add()] as const;
+  const { batchId } = lanes.createForRun(project.id, 'sdk', tasks);
+  const runId = insertRun(db, { session_id: session.id, batch_id: batchId });
+  for (const taskId of tasks) {
+    await backlog.captureEntryStageIfUnset(taskId, runId);
+    await backlog.recomputeTaskExecutionStage(taskId);
+    const status = taskId === tasks[2] ? 'failed' : 'integrated';
+    lanes.updateLane({ runId, batchId, taskId, status });
+  }
+  repository.write('feature.txt', 'done', session.worktreePath);
+  await repository.commit('Feature', session.worktreePath);
+
+  const ops = createGitOps({
+    ...shop,
+    gitStatusManager: new GitStatusManager({ sessionManager, logger }),
+    panelEventBus: new PanelEventBus(logger),
+    endLiveSession: async () => {},
+  });
+  const one = (sql: string, id: string) => db.prepare(sql).pluck().get(id);
+  return {
+    ...shop,
+    db,
+    tasks,
+    runId,
+    markComplete: () => ops.markComplete({ sessionId: session.id }),
+    land: () => repository.git(['merge', '--quiet', '--ff-only', 'sprint']),
+    positions: () =>
+      tasks.map((id) =>
+        one(
+          'SELECT position FROM board_stages JOIN tasks ON stage_id = board_stages.id WHERE tasks.id = ?',
+          id,
+        ),
+      ),
+    run: () => db.prepare('SELECT outcome, merge_sha FROM workflow_runs WHERE id = ?').get(runId),
+    batch: () => one('SELECT status FROM sprint_batches WHERE id = ?', batchId),
+  };
+}
+
+const DONE = 9;
+const READY = 6;
+const IN_DEVELOPMENT = 7;
+
+test('a sprint that is not on main leaves its tasks open', async () => {
+  const { markComplete, positions, run, batch } = await sprintSession();
+  expect(await markComplete()).toEqual({ success: true, data: { stamped: 1, laneTasksLeftOpen: 2 } });
+  expect(positions()).toEqual([IN_DEVELOPMENT, IN_DEVELOPMENT, IN_DEVELOPMENT]);
+  expect(run()).toEqual({ outcome: 'completed', merge_sha: null });
+  expect(batch()).toBe('running');
+  expect(await markComplete()).toMatchObject({ data: { stamped: 0 } });
+});
+
+test('a sprint that somebody has merged by hand is settled', async () => {
+  const { markComplete, land, positions, run, batch, repository } = await sprintSession();
+  await land();
+  expect(await markComplete()).toEqual({ success: true, data: { stamped: 1, tasksMovedToDone: 2 } });
+  expect(positions()).toEqual([DONE, DONE, READY]);
+  expect(run()).toEqual({ outcome: 'merged', merge_sha: await repository.git(['rev-parse', 'HEAD']) });
+  expect(batch()).toBe('completed');
+});
+
+test('a start settles sprints that had landed before anybody looked', async () => {
+  const sprint = await sprintSession();
+  const { db, land, positions, run } = sprint;
+  const completedAt = (moment: string) =>
+    db.prepare("UPDATE workflow_runs SET outcome = 'completed', updated_at = ?").run(moment);
+  completedAt('2026-09-20 23:59:59');
+  await backfillLandedSprintCloseOuts(sprint);
+  expect(run()).toMatchObject({ outcome: 'completed' });
+
+  await land();
+  completedAt(LANDED_CLOSE_OUT_BACKFILL_CUTOFF);
+  await backfillLandedSprintCloseOuts(sprint);
+  expect(run()).toMatchObject({ outcome: 'completed' });
+  completedAt('2026-09-20 23:59:59');
+  await backfillLandedSprintCloseOuts(sprint);
+  expect(run()).toMatchObject({ outcome: 'merged' });
+  expect(positions()).toEqual([DONE, DONE, READY]);
+});

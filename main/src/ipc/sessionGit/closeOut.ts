@@ -1,0 +1,140 @@
+/** What the backlog and the runs of a session learn once its branch is on the main branch. */
+import { DONE_POSITION, ORCHESTRATOR_ACTOR, STAGE_POSITIONS } from '../../../../shared/types/backlog';
+import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
+import type { SprintLane } from '../../../../shared/types/sprintBatch';
+import type { DatabaseService } from '../../database';
+import { type EntityRow, findEntityById } from '../../orchestrator/backlog/entityTable';
+import { findStage, stageAt } from '../../orchestrator/backlog/stages';
+import {
+  selectSessionBatchIds,
+  selectSessionsOfCompletedSprints,
+  stampSessionRunsMerged,
+} from '../../orchestrator/sessionRunOutcomes';
+import { SprintLaneStore } from '../../orchestrator/sprintLaneStore';
+import { TaskChangeRouter } from '../../orchestrator/taskChangeRouter';
+import { isRepositoryRoot } from '../../services/git';
+import type { WorktreeManager } from '../../services/worktreeManager';
+import { errorMessage } from '../../utils/errorMessage';
+
+/**
+ * Sprints that were marked as complete before this moment, in SQLite's form, may have landed all the same: nobody
+ * looked then.
+ */
+export const LANDED_CLOSE_OUT_BACKFILL_CUTOFF = '2026-09-21 00:00:00';
+
+export interface CloseOut {
+  stampedRuns: number;
+  tasksMovedToDone: number;
+}
+
+/** A task that cannot be moved keeps no other from its place. */
+export async function closeOutSessionAfterLanding(
+  databaseService: Pick<DatabaseService, 'getDb'>,
+  sessionId: string,
+  mergeSha: string | null,
+  logger: LoggerLike,
+): Promise<CloseOut> {
+  const db = databaseService.getDb();
+  const stampedRuns = stampSessionRunsMerged(db, sessionId, mergeSha || null);
+  let tasksMovedToDone = 0;
+  for (const batchId of selectSessionBatchIds(db, sessionId)) {
+    for (const lane of SprintLaneStore.getInstance().listLanes(batchId)) {
+      try {
+        const hasMoved = await settleLaneTask(db, lane);
+        if (hasMoved && lane.status === 'integrated') tasksMovedToDone += 1;
+      } catch (error) {
+        logger.warn(`[IPC:git] Task ${lane.taskId} of session ${sessionId} could not be moved`, {
+          error: errorMessage(error),
+        });
+      }
+    }
+    SprintLaneStore.getInstance().markBatchTerminal(batchId, 'completed');
+  }
+  return { stampedRuns, tasksMovedToDone };
+}
+
+async function settleLaneTask(db: DatabaseLike, { taskId, status }: SprintLane): Promise<boolean> {
+  const task = findEntityById(db, taskId, 'task')?.row;
+  if (!task) return false;
+  const stage =
+    status === 'integrated'
+      ? stageAt(db, task.board_id, DONE_POSITION)
+      : status === 'failed'
+        ? stageToReturnTo(db, task)
+        : null;
+  if (!stage || stage.id === task.stage_id) return false;
+  await TaskChangeRouter.getInstance().applyChange(task.project_id, {
+    actor: ORCHESTRATOR_ACTOR,
+    entityType: 'task',
+    taskId,
+    stageId: stage.id,
+    kind: 'execution-stage',
+  });
+  return true;
+}
+
+/** Null for a task that somebody has settled by hand. */
+function stageToReturnTo(db: DatabaseLike, task: EntityRow) {
+  if (findStage(db, task.stage_id)?.is_terminal) return null;
+  const entry = task.entry_stage_id ? findStage(db, task.entry_stage_id) : null;
+  return entry?.board_id === task.board_id
+    ? entry
+    : stageAt(db, task.board_id, STAGE_POSITIONS.readyForDevelopment);
+}
+
+/** The finished tasks of the session's sprints that the board still shows as open. */
+export function countIntegratedLaneTasksNotYetDone(
+  databaseService: Pick<DatabaseService, 'getDb'>,
+  sessionId: string,
+  logger: LoggerLike,
+): number {
+  try {
+    const db = databaseService.getDb();
+    const lanes = selectSessionBatchIds(db, sessionId).flatMap((batchId) =>
+      SprintLaneStore.getInstance().listLanes(batchId),
+    );
+    return lanes.filter(({ status, taskId }) => {
+      const task = status === 'integrated' && findEntityById(db, taskId, 'task')?.row;
+      const done = task && stageAt(db, task.board_id, DONE_POSITION);
+      return task && done && done.id !== task.stage_id;
+    }).length;
+  } catch (error) {
+    logger.warn(`[IPC:git] failed to count integrated lane tasks for session ${sessionId}:`, {
+      error: errorMessage(error),
+    });
+    return 0;
+  }
+}
+
+export interface BackfillDeps {
+  databaseService: DatabaseService;
+  worktreeManager: Pick<WorktreeManager, 'getProjectMainBranch' | 'getBranchLandingState' | 'getHeadCommit'>;
+  logger: LoggerLike;
+}
+
+/** Runs at each start. What has landed is settled for good; a session whose worktree is gone tells nothing any more. */
+export async function backfillLandedSprintCloseOuts(deps: BackfillDeps): Promise<void> {
+  const { databaseService, worktreeManager, logger } = deps;
+  const candidates = selectSessionsOfCompletedSprints(
+    databaseService.getDb(),
+    LANDED_CLOSE_OUT_BACKFILL_CUTOFF,
+  );
+  for (const sessionId of candidates) {
+    const session = databaseService.getSession(sessionId);
+    const project = session && databaseService.getProject(session.project_id);
+    if (!project || !(await isRepositoryRoot(session.worktree_path))) continue;
+    try {
+      const mainBranch = await worktreeManager.getProjectMainBranch(project.path);
+      const { landed } = await worktreeManager.getBranchLandingState(session.worktree_path, mainBranch);
+      if (!landed) continue;
+      const openTasks = countIntegratedLaneTasksNotYetDone(databaseService, sessionId, logger);
+      const mergeSha = await worktreeManager.getHeadCommit(project.path);
+      await closeOutSessionAfterLanding(databaseService, sessionId, mergeSha, logger);
+      logger.info(`[Main] Session ${sessionId} had landed; ${openTasks} finished task(s) were still open`);
+    } catch (error) {
+      logger.warn(`[Main] Could not settle the landing of session ${sessionId}`, {
+        error: errorMessage(error),
+      });
+    }
+  }
+}

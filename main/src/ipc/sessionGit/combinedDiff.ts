@@ -1,0 +1,150 @@
+import type { CommitHistoryEntry, DiffScope } from '../../../../shared/types/gitDiff';
+import type { LoggerLike } from '../../../../shared/types/seams';
+import type { Session } from '../../../../shared/types/session';
+import type { CombinedDiff } from '../../../../shared/types/sessionGit';
+import {
+  askGit,
+  emptyTree,
+  errorMessage,
+  findCommit,
+  listUntrackedFiles,
+  readChanges,
+} from '../../services/git';
+import type { GitDiffManager } from '../../services/gitDiffManager';
+import { countRows, createUntrackedFileDiffBlock, readUntrackedFiles } from '../../services/untrackedFiles';
+import type { WorktreeManager } from '../../services/worktreeManager';
+import { END_OF_OPTIONS } from '../../utils/commandRunner';
+import { findComparisonBranch } from '../comparisonBranch';
+import { resolveSessionDiffBaseRef } from '../sessionFileStats';
+import { readWorktreeDiff } from './worktreeDiff';
+
+export interface DiffDeps {
+  gitDiffManager: GitDiffManager;
+  worktreeManager: WorktreeManager;
+  sessionManager: { getProjectForSession(sessionId: string): { path: string } | undefined };
+  logger: LoggerLike;
+}
+
+export interface DiffRequest {
+  /** Commits of the session, counted from its newest one, which is 1. They win over the other two. */
+  executionIds?: number[];
+  scope?: DiffScope;
+  comparisonRef?: string;
+}
+
+/** How far back the commits are read that lead to the branch point. */
+const HISTORY_LIMIT = 50;
+
+export async function readCombinedDiff(
+  deps: DiffDeps,
+  session: Session,
+  { executionIds, scope, comparisonRef }: DiffRequest,
+): Promise<CombinedDiff> {
+  const { worktreePath } = session;
+  if (executionIds && executionIds.length > 0) return readCommits(deps, session, executionIds);
+  if (scope && scope !== 'committed')
+    return { ...(await readScope(worktreePath, scope)), resolvedBase: null };
+  const base = await resolveCombinedDiffBase(deps, session, worktreePath, comparisonRef);
+  if (scope) return readCommitted(worktreePath, base);
+  return readWorktreeDiff(deps.gitDiffManager, worktreePath, base);
+}
+
+/**
+ * Where the session's work begins: at the chosen ref, at its recorded branch point, or where it left the main branch.
+ * Never at the tip of that branch while there is a common ancestor, or its later commits would show backwards.
+ */
+export async function resolveCombinedDiffBase(
+  deps: DiffDeps,
+  session: Session,
+  worktreePath: string,
+  comparisonRef: string | undefined,
+): Promise<string | null> {
+  const { logger } = deps;
+  if (comparisonRef) {
+    const chosen = await resolveSessionDiffBaseRef(worktreePath, [comparisonRef]);
+    if (chosen) return chosen;
+    logger.warn(
+      `[IPC:git] comparisonRef "${comparisonRef}" unresolvable in ${worktreePath}, falling back to the session default`,
+    );
+  }
+  const recorded = await resolveSessionDiffBaseRef(worktreePath, [session.baseCommit]);
+  if (recorded) return recorded;
+  try {
+    const { comparisonBranch } = await getSessionCommitHistory(deps, session, HISTORY_LIMIT);
+    const tip = await resolveSessionDiffBaseRef(worktreePath, [comparisonBranch]);
+    return tip && ((await findBranchPoint(worktreePath, tip)) ?? tip);
+  } catch (error) {
+    logger.warn(`[IPC:git] Could not resolve a comparison branch for session ${session.id}:`, {
+      error: errorMessage(error),
+    });
+    return null;
+  }
+}
+
+/** Null for histories that have nothing in common. */
+async function findBranchPoint(worktreePath: string, tip: string): Promise<string | null> {
+  try {
+    const ancestor = await askGit(worktreePath, ['merge-base', END_OF_OPTIONS, tip, 'HEAD']);
+    return await resolveSessionDiffBaseRef(worktreePath, [ancestor.trim()]);
+  } catch {
+    return null;
+  }
+}
+
+/** The commits of the session's branch, newest first. */
+export async function getSessionCommitHistory(
+  { gitDiffManager, worktreeManager, sessionManager }: DiffDeps,
+  session: Session,
+  limit: number,
+): Promise<{ commits: CommitHistoryEntry[]; comparisonBranch: string }> {
+  const project = sessionManager.getProjectForSession(session.id);
+  if (!project) throw new Error('Project not found for session');
+  const comparisonBranch = await findComparisonBranch(worktreeManager, session, project);
+  const commits = await gitDiffManager.getCommitHistory(session.worktreePath, limit, comparisonBranch);
+  return { commits, comparisonBranch };
+}
+
+async function readCommits(deps: DiffDeps, session: Session, executionIds: number[]): Promise<CombinedDiff> {
+  const [newestId, oldestId] = [Math.min(...executionIds), Math.max(...executionIds)];
+  const { commits } = await getSessionCommitHistory(deps, session, oldestId);
+  const [newest, oldest] = [commits[newestId - 1], commits[oldestId - 1]];
+  if (!newest || !oldest) throw new Error(`The session has no commit ${newest ? oldestId : newestId}.`);
+  const { worktreePath } = session;
+  const from = (await findCommit(worktreePath, `${oldest.hash}^`)) ?? (await emptyTree(worktreePath));
+  const { diff, stats, changedFiles } = await deps.gitDiffManager.captureCommitDiff(
+    worktreePath,
+    from,
+    newest.hash,
+  );
+  return { diff, stats, changedFiles, resolvedBase: from };
+}
+
+async function readCommitted(worktreePath: string, base: string | null): Promise<CombinedDiff> {
+  const from = base && (await findBranchPoint(worktreePath, base));
+  const nothing = { diff: '', stats: { additions: 0, deletions: 0, filesChanged: 0 }, changedFiles: [] };
+  const changes = from ? await readChanges(worktreePath, ['diff'], from, 'HEAD') : nothing;
+  return { ...changes, resolvedBase: from };
+}
+
+async function readScope(worktreePath: string, scope: Exclude<DiffScope, 'committed'>) {
+  switch (scope) {
+    case 'staged':
+      return readChanges(worktreePath, ['diff', '--cached']);
+    case 'unstaged':
+      return readChanges(worktreePath, ['diff']);
+    case 'untracked':
+      return readUntracked(worktreePath);
+  }
+}
+
+/** Counts the rows that the page shows, as the group of these files does. */
+async function readUntracked(worktreePath: string) {
+  const changedFiles = await listUntrackedFiles(worktreePath);
+  let diff = '';
+  let additions = 0;
+  for await (const { file, content } of readUntrackedFiles(worktreePath, changedFiles)) {
+    diff += createUntrackedFileDiffBlock(file, content);
+    additions += countRows(content);
+  }
+  return { diff, stats: { additions, deletions: 0, filesChanged: changedFiles.length }, changedFiles };
+}

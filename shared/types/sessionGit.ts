@@ -1,0 +1,72 @@
+/** What the page reads about the git work of one session, and what it hears when some of it fails. */
+import type { DiffGroupsResult, GitDiffResult, WorktreeStatusEntry } from './gitDiff';
+import type { RequestEnvelope } from './requestEnvelope';
+
+/** Everything that changed in a worktree since `resolvedBase`; since its last commit when that is null. */
+export interface WorktreeDiff extends Pick<GitDiffResult, 'diff' | 'stats' | 'changedFiles'> {
+  resolvedBase: string | null;
+  worktree: DiffGroupsResult & { entries: WorktreeStatusEntry[] };
+}
+
+/** The same, but without `worktree` when only a part of the changes was asked for. */
+export type CombinedDiff = Omit<WorktreeDiff, 'worktree'> & Partial<Pick<WorktreeDiff, 'worktree'>>;
+
+/** What a session can be compared with. Null is what git could not answer, never a count of 0. */
+export interface ComparisonBases {
+  defaultBranch: string;
+  localDefault: ComparedBranch | null;
+  /** `fetchedAt` tells how old the answer may be, as an ISO-8601 text. */
+  originDefault: (ComparedBranch & { fetchedAt: string | null }) | null;
+  /** The commit at which the session began. */
+  branchPoint: { ref: string; shortSha: string } | null;
+}
+
+export interface ComparedBranch {
+  ref: string;
+  /** Its commits that the session lacks. */
+  behind: number;
+}
+
+/** For a user who lands the branch by hand. Lines that begin with "#" explain the next one. */
+export interface LandingCommands {
+  mainBranch: string;
+  branchName: string;
+  squash: string[];
+  merge: string[];
+}
+
+export interface MarkCompleteResult {
+  /** The runs that now have an outcome. */
+  stamped: number;
+  /** Of a sprint whose branch is not on main: its finished tasks that stay open. */
+  laneTasksLeftOpen?: number;
+  /** Of a branch that is on main. */
+  tasksMovedToDone?: number;
+}
+
+export interface DeliveryState {
+  /** The branch's own work is on the main branch. */
+  landed: boolean;
+  ownCommits: number;
+}
+
+export interface GitErrorDetails {
+  /** The command that failed. */
+  commands?: string[];
+  output?: string;
+  workingDirectory?: string;
+  projectPath?: string;
+  originalError?: string;
+}
+
+export type GitWriteAnswer<Data = undefined> =
+  | Extract<RequestEnvelope<Data>, { success: true }>
+  | {
+      success: false;
+      error: string;
+      gitError?: GitErrorDetails;
+      /** There was nothing to land. */
+      alreadyUpToDate?: true;
+      /** The main branch has commits that the session lacks. */
+      needsRebase?: true;
+    };
