@@ -1,3 +1,5 @@
+import type { UnifiedMessage } from './unifiedMessage';
+
 /** What was said in a chat, as the page reads it. */
 export interface ChatMessage {
   id: number;
@@ -28,4 +30,37 @@ export interface InteractiveResumeState {
   /** The conversation to offer, or null to begin a new one. */
   claudeSessionId: string | null;
   worktreeExists: boolean;
+}
+
+/** What became of a message: the agent has it, or it waits until the turn is over. */
+export interface MessageDelivery {
+  queued: boolean;
+}
+
+export interface QueuedInput {
+  /** The page's own id of the message. */
+  id: string;
+  text: string;
+}
+
+/** Whether Claude answers in its fast mode. */
+export interface FastModeStateNotice {
+  panelId: string;
+  sessionId: string;
+  state: 'off' | 'cooldown' | 'on';
+  /** True when this spawn asked for it. */
+  requestedFast: boolean;
+}
+
+/** A message of a chat, with its place in the whole of it. */
+export interface TranscriptEntry extends UnifiedMessage {
+  /** How many pieces of the agent's output stood before it. */
+  position: number;
+}
+
+/** A stretch of a chat, oldest first. It holds whole turns, unless one has no end. */
+export interface TranscriptPage {
+  entries: TranscriptEntry[];
+  /** Asks for the page before this one. Null where the chat begins. */
+  before: number | null;
 }

@@ -11,6 +11,7 @@ import type { ArchiveProgressManager } from '../services/archiveProgressManager'
 import type { ConfigManager } from '../services/configManager';
 import type { GitDiffManager } from '../services/gitDiffManager';
 import type { SessionManager } from '../services/sessionManager';
+import { findInTranscript, readTranscript } from '../services/transcript';
 import type { WorktreeManager } from '../services/worktreeManager';
 import {
   createValidationError,
@@ -116,6 +117,18 @@ export function createSessionOps(deps: SessionOpsDeps): SessionOps {
           ? { success: true, data: await readStatistics(deps, session) }
           : refuse('Session not found');
       }),
+
+    getTranscript: ({ panelId, before }) =>
+      answering(logger, 'Failed to read the chat', () => ({
+        success: true,
+        data: readTranscript(databaseService.getDb(), panelId, before),
+      })),
+
+    findInTranscript: ({ panelId, words }) =>
+      answering(logger, 'Failed to search the chat', () => ({
+        success: true,
+        data: findInTranscript(databaseService.getDb(), panelId, words),
+      })),
 
     getArchiveProgress: () =>
       answering(logger, 'Failed to get archive progress', () => {

@@ -62,15 +62,22 @@ export function projectStoredOutputs(
   outputs: readonly SessionOutputRecord[],
 ): UnifiedMessage[] {
   const projection = new MessageProjection(panelId);
-  return outputs.flatMap(({ type, data, timestamp }, index) => {
-    const message =
-      type === 'json'
-        ? projection.project(toStreamEvent(data))
-        : type === 'error'
-          ? toErrorMessage(`error_${index}`, data)
-          : null;
-    return message ? { ...message, timestamp: new Date(timestamp).toISOString() } : [];
-  });
+  return outputs.flatMap((output, index) => projectOutput(projection, output, index) ?? []);
+}
+
+/** The message that begins with this piece, or null. Later pieces may still add to it. */
+export function projectOutput(
+  projection: MessageProjection,
+  { type, data, timestamp }: SessionOutputRecord,
+  index: number,
+): UnifiedMessage | null {
+  const message =
+    type === 'json'
+      ? projection.project(toStreamEvent(data))
+      : type === 'error'
+        ? toErrorMessage(`error_${index}`, data)
+        : null;
+  return message && { ...message, timestamp: new Date(timestamp).toISOString() };
 }
 
 function toErrorMessage(id: string, data: unknown): Omit<UnifiedMessage, 'timestamp'> | null {

@@ -73,6 +73,45 @@ export function countPanelOutputs(db: DatabaseLike, panelId: string): number {
   return countOfPanel(db).get(panelId)?.count ?? 0;
 }
 
+const stretchOfPanel = statement<[panelId: string, count: number, skipped: number], SessionOutput>(
+  'SELECT * FROM session_outputs WHERE panel_id = ? ORDER BY id LIMIT ? OFFSET ?',
+);
+
+/** The pieces from the one numbered `start` to the one before `end`. */
+export function getPanelOutputsBetween(
+  db: DatabaseLike,
+  panelId: string,
+  start: number,
+  end: number,
+): SessionOutput[] {
+  return stretchOfPanel(db).all(panelId, end - start, start);
+}
+
+export interface NumberedOutput {
+  /** How many pieces of the panel stand before it. */
+  position: number;
+  data: string;
+}
+
+const agentMessagesHolding = statement<[panelId: string, pattern: string, limit: number], NumberedOutput>(`
+  WITH numbered AS (
+    SELECT id, row_number() OVER (ORDER BY id) - 1 AS position FROM session_outputs WHERE panel_id = ?
+  )
+  SELECT position, data FROM numbered JOIN session_outputs USING (id)
+  WHERE type = 'json' AND data LIKE '%"assistant"%' AND data LIKE ? ESCAPE '!'
+  ORDER BY id DESC LIMIT ?`);
+
+/** The agent's messages that hold the text anywhere in their JSON, newest first. */
+export function findAgentMessages(
+  db: DatabaseLike,
+  panelId: string,
+  text: string,
+  limit: number,
+): NumberedOutput[] {
+  const asStored = JSON.stringify(text).slice(1, -1);
+  return agentMessagesHolding(db).all(panelId, `%${asStored.replace(/[!%_]/g, '!$&')}%`, limit);
+}
+
 export interface OutputCounts {
   json: number;
   stdout: number;

@@ -86,6 +86,38 @@ export function getPanelPromptMarkers(db: DatabaseLike, panelId: string): Prompt
   return selectPanelMarkers(db).all(panelId);
 }
 
+const latestStart = statement<[panelId: string, position: number], { start: number | null }>(
+  'SELECT MAX(output_index) AS start FROM prompt_markers WHERE panel_id = ? AND output_index <= ?',
+);
+
+/** Where the turn begins that was under way at this place of the panel's output. */
+export function findTurnStart(db: DatabaseLike, panelId: string, position: number): number | null {
+  return latestStart(db).get(panelId, position)?.start ?? null;
+}
+
+const markersFrom = statement<[panelId: string, start: number, end: number], PromptMarker>(`
+  SELECT id, session_id, panel_id, prompt_text, output_index, output_line, ${TIMES}
+  FROM prompt_markers WHERE panel_id = ? AND output_index >= ? AND output_index < ?
+  ORDER BY output_index, id`);
+
+export function getPanelPromptMarkersBetween(
+  db: DatabaseLike,
+  panelId: string,
+  start: number,
+  end: number,
+): PromptMarker[] {
+  return markersFrom(db).all(panelId, start, end);
+}
+
+const markersHolding = statement<[panelId: string, text: string], PromptMarker>(`
+  SELECT id, session_id, panel_id, prompt_text, output_index, output_line, ${TIMES}
+  FROM prompt_markers WHERE panel_id = ? AND instr(lower(prompt_text), lower(?)) > 0
+  ORDER BY output_index, id`);
+
+export function findPanelPromptMarkers(db: DatabaseLike, panelId: string, text: string): PromptMarker[] {
+  return markersHolding(db).all(panelId, text);
+}
+
 const completeLatest = (owner: 'session_id' | 'panel_id') =>
   statement<[time: string, id: string]>(`
     UPDATE prompt_markers SET completion_timestamp = COALESCE(datetime(?), datetime('now'))

@@ -1,4 +1,5 @@
 import type { ArchiveProgress } from '../../../../../shared/types/archiveProgress';
+import type { TranscriptPage } from '../../../../../shared/types/conversation';
 import type { DisplayOrder } from '../../../../../shared/types/project';
 import type { RequestEnvelope } from '../../../../../shared/types/requestEnvelope';
 import type { Session } from '../../../../../shared/types/session';
@@ -21,6 +22,10 @@ export interface SessionOps {
   /** Of one project or, without one, of all. */
   listQuick(request: { projectId?: number }): Answer<QuickSessionRow[]>;
   getStatistics(request: OfSession): Answer<SessionStatistics>;
+  /** The newest page of a chat or, with `before`, the one that ends there. */
+  getTranscript(request: { panelId: string; before?: number }): Answer<TranscriptPage>;
+  /** The places of the chat where these words were said, oldest first. */
+  findInTranscript(request: { panelId: string; words: string }): Answer<number[]>;
   getArchiveProgress(): Answer<ArchiveProgress>;
   markViewed(request: OfSession): Answer;
   /** Waves the agent's question away. It stays away until the agent asks another one. */

@@ -20,6 +20,12 @@ export const sessionsRouter = router({
     .input(z.object({ projectId: z.int().optional() }))
     .query(({ ctx, input }) => ctx.sessions.listQuick(input)),
   getStatistics: ofSession.query(({ ctx, input }) => ctx.sessions.getStatistics(input)),
+  getTranscript: procedure
+    .input(z.object({ panelId: z.string(), before: z.int().min(0).optional() }))
+    .query(({ ctx, input }) => ctx.sessions.getTranscript(input)),
+  findInTranscript: procedure
+    .input(z.object({ panelId: z.string(), words: z.string().trim().min(1) }))
+    .query(({ ctx, input }) => ctx.sessions.findInTranscript(input)),
   getArchiveProgress: procedure.query(({ ctx }) => ctx.sessions.getArchiveProgress()),
   markViewed: ofSession.mutation(({ ctx, input }) => ctx.sessions.markViewed(input)),
   dismissAsk: ofSession.mutation(({ ctx, input }) => ctx.sessions.dismissAsk(input)),

@@ -1,0 +1,84 @@
+/** What was said in a chat, in stretches that are quick to read however long it is. */
+import { MessageProjection } from '../../../shared/streamParser';
+import type { TranscriptEntry, TranscriptPage } from '../../../shared/types/conversation';
+import type { DatabaseLike } from '../../../shared/types/seams';
+import type { ToolCall, UnifiedMessage } from '../../../shared/types/unifiedMessage';
+import { parsedJson } from '../../../shared/utils/parsedJson';
+import {
+  countPanelOutputs,
+  findAgentMessages,
+  getPanelOutputsBetween,
+} from '../database/repositories/outputs';
+import {
+  findPanelPromptMarkers,
+  findTurnStart,
+  getPanelPromptMarkersBetween,
+  type PromptMarker,
+} from '../database/repositories/promptMarkers';
+import { projectOutput, spokenText, toOutputRecord } from './sessionOutput';
+
+/** Pieces of output, of which a tool call takes two. */
+const PAGE_LENGTH = 400;
+/** Even a turn that goes on for hours is cut here. */
+const LONGEST_PAGE = 2000;
+/** The page shows the beginning of what a tool answered; a file that an agent has read may be of any size. */
+const SHOWN_RESULT = 4000;
+const FOUND_AT_MOST = 500;
+
+/** The newest page or, with `before`, the one that ends there. */
+export function readTranscript(db: DatabaseLike, panelId: string, before?: number): TranscriptPage {
+  const end = before ?? countPanelOutputs(db, panelId);
+  const start = pageStart(findTurnStart(db, panelId, end - PAGE_LENGTH), end);
+  const outputs = getPanelOutputsBetween(db, panelId, start, end).map(toOutputRecord);
+  const prompts = getPanelPromptMarkersBetween(db, panelId, start, before ?? Infinity);
+
+  const projection = new MessageProjection(panelId);
+  const entries: TranscriptEntry[] = [];
+  const addPrompts = (position: number) => {
+    while (prompts[0] && prompts[0].output_index <= position) entries.push(toEntry(prompts.shift()!));
+  };
+  for (const [index, output] of outputs.entries()) {
+    const position = start + index;
+    addPrompts(position);
+    const message = projectOutput(projection, output, position);
+    // The user's turns are stored when they are sent. Some agents then say them again.
+    if (message && message.role !== 'user') entries.push({ ...message, id: `output-${position}`, position });
+  }
+  addPrompts(Infinity);
+  for (const entry of entries) shortenResults(entry);
+  return { entries, before: start > 0 ? start : null };
+}
+
+/** Where texts of the user or the agent hold these words, oldest first. */
+export function findInTranscript(db: DatabaseLike, panelId: string, words: string): number[] {
+  const wanted = words.toLowerCase();
+  const said = findAgentMessages(db, panelId, words, FOUND_AT_MOST)
+    .filter(({ data }) => spokenText(parsedJson(data))?.text.toLowerCase().includes(wanted))
+    .map(({ position }) => position);
+  const asked = findPanelPromptMarkers(db, panelId, words).map(({ output_index }) => output_index);
+  return [...said, ...asked].sort((first, second) => first - second);
+}
+
+function pageStart(turnStart: number | null, end: number): number {
+  return Math.max(turnStart ?? 0, end - LONGEST_PAGE, 0);
+}
+
+function toEntry({ id, prompt_text, output_index, timestamp }: PromptMarker): TranscriptEntry {
+  return {
+    id: `prompt-${id}`,
+    role: 'user',
+    timestamp: new Date(timestamp).toISOString(),
+    segments: [{ type: 'text', content: prompt_text }],
+    position: output_index,
+  };
+}
+
+function shortenResults({ segments }: UnifiedMessage): void {
+  const shorten = ({ result, childToolCalls = [] }: ToolCall) => {
+    if (result && result.content.length > SHOWN_RESULT) {
+      result.content = `${result.content.slice(0, SHOWN_RESULT)}…`;
+    }
+    childToolCalls.forEach(shorten);
+  };
+  for (const segment of segments) if (segment.type === 'tool_call') shorten(segment.tool);
+}
