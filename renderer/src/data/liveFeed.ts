@@ -64,3 +64,13 @@ export function followLive<Data, Event>({
     unsubscribe();
   };
 }
+
+/** News of the same data that come by several ways. */
+export const fromAll =
+  <Event>(...sources: readonly Subscribe<Event>[]): Subscribe<Event> =>
+  (handlers) => {
+    const stops = sources.map((subscribe) => subscribe(handlers));
+    return () => {
+      for (const stop of stops) stop();
+    };
+  };

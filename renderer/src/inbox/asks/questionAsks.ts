@@ -1,0 +1,47 @@
+import type { Question, QuestionOption, QuestionPayload } from '../../../../shared/types/questions';
+import { parseTimestamp } from '../../../../shared/utils/timestamps';
+import type { Ask, AskAnswer, AskReply } from '../../asks/ask';
+import type { AskOrigin } from './origin';
+
+/** Takes the answer to one question of a call. */
+export type AnswerQuestion = (question: Question, asked: string, answer: string) => Promise<unknown>;
+
+/** An agent may ask several things at once. Each is answered by itself. */
+export function questionAsks(question: Question, origin: AskOrigin, answer: AnswerQuestion): Ask[] {
+  const since = parseTimestamp(question.createdAt).getTime();
+  const asked = question.questions.length > 0 ? question.questions : [UNREADABLE];
+  return asked.map((one, index) => ({
+    ...origin,
+    id: `${question.id}:${index}`,
+    question: one.question,
+    subject: previewsOf(one.options),
+    since,
+    answers: answersTo(one),
+    isMultiple: one.multiSelect && one.options.length > 0,
+    reply: (reply) => answer(question, one.question, answerInWords(one, reply)),
+  }));
+}
+
+/** What was stored cannot be read any more, and yet the agent waits. */
+const UNREADABLE: QuestionPayload = {
+  question: 'The agent asks something that cannot be shown. What should it do?',
+  header: '',
+  multiSelect: false,
+  options: [],
+};
+
+function answersTo({ options, isOther, isSecret }: QuestionPayload): AskAnswer[] {
+  const inWords = { given: 'Answered', words: isSecret ? 'secret' : 'open' } as const;
+  const offered = options.map(({ label, description }) => ({ label, given: label, about: description }));
+  if (options.length > 0 && isOther === false) return offered;
+  return [...offered, { label: isSecret ? 'Type it' : 'Write an answer', ...inWords }];
+}
+
+/** The agent reads one text, also where several options were picked. */
+export const answerInWords = ({ options }: QuestionPayload, { numbers, words }: AskReply): string =>
+  [...numbers.map((number) => options[number - 1]?.label), words].filter(Boolean).join(', ');
+
+function previewsOf(options: readonly QuestionOption[]): string | undefined {
+  const previews = options.flatMap(({ label, preview }) => (preview ? `${label}:\n${preview}` : []));
+  return previews.join('\n\n') || undefined;
+}

@@ -1,0 +1,102 @@
+import { isRecord } from '../../../../shared/utils/isRecord';
+
+/** A tool call as a person judges it. */
+export interface ToolCallInWords {
+  question: string;
+  /** Why, in the agent's own words. */
+  about?: string;
+  /** Everything that the agent hands to the tool. */
+  subject: string;
+}
+
+type ToolInput = Readonly<Record<string, unknown>>;
+
+interface Reading {
+  question: (input: ToolInput) => string;
+  subject: (input: ToolInput) => string;
+  /** What question, subject and `about` already say. */
+  told: readonly string[];
+}
+
+/** The tools whose input reads better than as a list of its fields. */
+const READINGS: Record<string, Reading> = {
+  Bash: {
+    question: () => 'Run a command?',
+    subject: ({ command }) => textOf(command),
+    told: ['command', 'description'],
+  },
+  Edit: {
+    question: (input) => `Change ${fileName(input)}?`,
+    subject: ({ file_path, ...input }) => `${textOf(file_path)}\n${changedLines(input)}`,
+    told: ['file_path', 'old_string', 'new_string'],
+  },
+  MultiEdit: {
+    question: (input) => `Change ${fileName(input)}?`,
+    subject: ({ file_path, edits }) =>
+      [textOf(file_path), ...(Array.isArray(edits) ? edits.map(changedLines) : [])].join('\n'),
+    told: ['file_path', 'edits'],
+  },
+  Write: {
+    question: (input) => `Write ${fileName(input)}?`,
+    subject: ({ file_path, content }) => `${textOf(file_path)}\n${marked('+', content)}`,
+    told: ['file_path', 'content'],
+  },
+  Read: {
+    question: (input) => `Read ${fileName(input)}?`,
+    subject: ({ file_path }) => textOf(file_path),
+    told: ['file_path'],
+  },
+  WebFetch: {
+    question: () => 'Open a web page?',
+    subject: ({ url }) => textOf(url),
+    told: ['url'],
+  },
+  WebSearch: {
+    question: () => 'Search the web?',
+    subject: ({ query }) => textOf(query),
+    told: ['query'],
+  },
+  ExitPlanMode: {
+    question: () => 'Is the plan right?',
+    subject: ({ plan }) => textOf(plan),
+    told: ['plan'],
+  },
+};
+
+export function toolCallInWords(toolName: string, input: ToolInput): ToolCallInWords {
+  const { question, subject, told } = READINGS[toolName] ?? {
+    question: () => questionAbout(toolName),
+    subject: () => '',
+    told: [],
+  };
+  const rest = Object.entries(input)
+    .filter(([name, value]) => !told.includes(name) && value !== false && value !== null)
+    .map(([name, value]) => `${name}: ${textOf(value)}`);
+  const { description } = input;
+  return {
+    question: question(input),
+    ...(told.includes('description') && typeof description === 'string' && { about: description }),
+    subject: [subject(input), ...rest].filter(Boolean).join('\n'),
+  };
+}
+
+/** Tools of other servers are called "mcp__server__tool". */
+function questionAbout(toolName: string): string {
+  const [, server, tool] = /^mcp__(.+?)__(.+)$/.exec(toolName) ?? [];
+  return server ? `Use “${tool}” of ${server}?` : `Use “${toolName}”?`;
+}
+
+const fileName = ({ file_path }: ToolInput): string => textOf(file_path).split(/[\\/]/).pop() || 'a file';
+
+function changedLines(edit: unknown): string {
+  if (!isRecord(edit)) return textOf(edit);
+  return [marked('−', edit.old_string), marked('+', edit.new_string)].filter(Boolean).join('\n');
+}
+
+function marked(sign: string, lines: unknown): string {
+  const text = textOf(lines).replace(/\n$/, '');
+  return text && text.replace(/^/gm, `${sign} `);
+}
+
+const textOf = (value: unknown): string =>
+  typeof value === 'string' ? value : value === undefined ? '' : JSON.stringify(value, null, 2);
