@@ -1,0 +1,46 @@
+import { queryOptions } from '@tanstack/react-query';
+import type { ToolPanel } from '../../../shared/types/panels';
+import { openEnvelope } from '../data/answers';
+import type { Subscribe } from '../data/liveFeed';
+import { queryClient } from '../data/queryClient';
+import { useLiveQuery } from '../data/useLiveQuery';
+
+type Change = { shown: ToolPanel } | { deletedId: string };
+
+const panelsQuery = (sessionId: string) =>
+  queryOptions({
+    queryKey: ['panels', sessionId],
+    queryFn: async () => openEnvelope(await window.desktopApi.panels.list(sessionId)),
+  });
+
+/** The tabs that a session keeps: its chats, terminals and logs. */
+export const usePanels = (sessionId: string) =>
+  useLiveQuery(panelsQuery(sessionId), hearOfPanels(sessionId), applyChange);
+
+/** Read anew when nobody shows them. */
+export const readPanels = (sessionId: string): Promise<ToolPanel[]> =>
+  queryClient.fetchQuery(panelsQuery(sessionId));
+
+const hearOfPanels =
+  (sessionId: string): Subscribe<Change> =>
+  ({ onStarted, onEvent }) => {
+    const { panels } = window.desktopApi;
+    const show = (panel: ToolPanel) => panel.sessionId === sessionId && onEvent({ shown: panel });
+    const stops = [
+      panels.onCreated(show),
+      panels.onUpdated(show),
+      panels.onDeleted(({ panelId }) => onEvent({ deletedId: panelId })),
+    ];
+    onStarted();
+    return () => {
+      for (const stop of stops) stop();
+    };
+  };
+
+function applyChange(panels: ToolPanel[], change: Change): ToolPanel[] {
+  if ('deletedId' in change) return panels.filter(({ id }) => id !== change.deletedId);
+  const { shown } = change;
+  return panels.some(({ id }) => id === shown.id)
+    ? panels.map((panel) => (panel.id === shown.id ? shown : panel))
+    : [...panels, shown];
+}
