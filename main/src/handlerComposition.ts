@@ -1,7 +1,9 @@
 import type { BootHooks } from './bootSteps';
 import { registerAppHandlers } from './ipc/app';
+import { registerArtifactHtmlHandlers } from './ipc/artifactHtml';
 import { registerBugReportHandlers } from './ipc/bugReport';
 import { registerDialogHandlers } from './ipc/dialog';
+import { createFileOps } from './ipc/file';
 import { backfillLandedSprintCloseOuts, createGitOps } from './ipc/git';
 import { createGitPrerequisiteOps } from './ipc/gitPrerequisite';
 import { registerIdeaAttachmentHandlers } from './ipc/ideaAttachments';
@@ -65,6 +67,7 @@ function fillRpcContext(services: AppServices): void {
   const { rpcContext, databaseService, diskUsageService, logger } = services;
   rpcContext.sessionOps = createSessionOps({ ...services, getBlockedRunIds });
   rpcContext.sessionGitOps = createGitOps({ ...services, panelEventBus, pushToPage });
+  rpcContext.workspaceFileOps = createFileOps(services);
   rpcContext.gitPrerequisiteOps = createGitPrerequisiteOps({ logger });
   rpcContext.worktreeMonitor = createWorktreeMonitorProvider({
     ...services,
@@ -85,6 +88,7 @@ function registerAppServices(services: AppServices): void {
   registerModelHandlers(messaging, services);
   registerProviderHandlers(messaging, services);
   registerIdeaAttachmentHandlers(messaging);
+  registerArtifactHtmlHandlers(messaging, services);
   registerBugReportHandlers(messaging, {
     ...services,
     submitBugReport,

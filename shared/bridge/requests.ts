@@ -1,4 +1,5 @@
 import type { AgentProvider } from '../agents/providers';
+import type { PrototypeType } from '../types/artifacts';
 import type { IdeaAttachment } from '../types/backlog';
 import type { BugReportPreview, BugReportResult, BugReportSubmission } from '../types/bugReport';
 import type { ChatMessage, ChatPrompt, InteractiveResumeState } from '../types/conversation';
@@ -102,6 +103,13 @@ export interface Requests {
     ownerKey: string,
     files: { name: string; dataUrl: string; type: string }[],
   ) => Promise<IdeaAttachment[]>;
+
+  /** With `committed`, only what was kept in the project. */
+  'artifacts:load-html': (request: {
+    runId: string;
+    atype: PrototypeType;
+    committed?: boolean;
+  }) => Answer<{ html: string }>;
 
   'bugReport:getPreview': () => Answer<BugReportPreview>;
   /** Takes the id of a run or of a session. */

@@ -52,6 +52,9 @@ export const DEFAULT_ARTIFACT_COMMIT_DIR = '.halvoran/artifacts';
 /** Written into the manifest of every committed snapshot. */
 export const ARTIFACT_SNAPSHOT_SCHEMA_VERSION = 2;
 
+/** The types whose artifact is a page. */
+export type PrototypeType = 'ui-prototype' | 'interactive-prototype';
+
 /** The page of a prototype, in a run's artifacts folder and in the `files` folder of a snapshot. */
 export const PROTOTYPE_HTML_RELPATH = 'prototype/index.html';
 

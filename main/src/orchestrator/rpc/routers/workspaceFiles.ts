@@ -1,0 +1,13 @@
+import { z } from 'zod';
+import { requireField } from '../context';
+import { protectedProcedure, router } from '../procedures';
+import { sessionInput } from './sessions';
+
+export const workspaceFilesRouter = router({
+  search: protectedProcedure
+    .input(sessionInput.extend({ query: z.string(), directory: z.string().optional() }))
+    .query(({ ctx, input }) => requireField(ctx, 'workspaceFileOps').search(input)),
+  gitRestore: protectedProcedure
+    .input(sessionInput)
+    .mutation(({ ctx, input }) => requireField(ctx, 'workspaceFileOps').gitRestore(input)),
+});
