@@ -57,6 +57,8 @@ export interface GitErrorDetails {
   workingDirectory?: string;
   projectPath?: string;
   originalError?: string;
+  /** Where the session and the main branch changed the same lines. */
+  conflictedFiles?: string[];
 }
 
 export type GitWriteAnswer<Data = undefined> =

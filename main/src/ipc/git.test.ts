@@ -91,6 +91,31 @@ test('each part of the changes is shown for itself', async () => {
   expect(await added('untracked')).toEqual({ lines: ['+new'], additions: 2 }); // and an empty last row
 });
 
+test('the list of changes comes without their text, and the text file by file', async () => {
+  const { diff, edit, commit, repository, inWorktree } = await sessionGit();
+  edit('old.txt', 'a\nb\nc\nd\n');
+  await commit('Old');
+  await repository.git(['mv', 'old.txt', 'new.txt'], inWorktree);
+  edit('new.txt', 'a\nb\nC\nd\n');
+  edit('*.txt', 'star\n');
+  await repository.git(['add', '--all'], inWorktree);
+  edit('one.txt', 'one\n');
+
+  const { diff: text, worktree } = await diff({ withoutText: true });
+  expect(text).toBe('');
+  expect(worktree?.groups.map(({ files }) => files)).toEqual([
+    [],
+    ['*.txt', 'new.txt'],
+    ['one.txt'],
+    ['old.txt'],
+  ]);
+  const linesOf = async (scope: 'staged' | 'untracked', path: string) =>
+    (await diff({ scope, paths: [path] })).diff.match(/^[+-](?![+-]).+$/gm);
+  expect(await linesOf('staged', 'new.txt')).toEqual(['-c', '+C']); // and not as a new file
+  expect(await linesOf('staged', '*.txt')).toEqual(['+star']);
+  expect(await linesOf('untracked', 'one.txt')).toEqual(['+one']);
+});
+
 test('a repository without a commit has a diff too', async () => {
   const { ops, addSession, repository } = await sessionGit();
   await repository.git(['checkout', '--quiet', '--orphan', 'fresh']);
@@ -251,6 +276,7 @@ test('work that contradicts the main branch does not land, and leaves everything
       commands: [expect.stringContaining('rebase')],
       output: expect.stringContaining('README.md'),
       originalError: expect.stringContaining('Conflicts must be resolved first'),
+      conflictedFiles: ['README.md'],
       workingDirectory: inWorktree,
       projectPath: repository.path,
     },

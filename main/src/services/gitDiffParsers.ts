@@ -67,6 +67,14 @@ export function parseNumstatZ(
   return { ...total, files: [...byFile.keys()], fileStats: Object.fromEntries(byFile) };
 }
 
+/** `--name-status -z --diff-filter=R`: the earlier name of every renamed file. */
+export function parseRenamesZ(output: string): Map<string, string> {
+  const renames = new Map<string, string>();
+  const fields = output.split('\0');
+  for (let at = 0; at + 2 < fields.length; at += 3) renames.set(fields[at + 2]!, fields[at + 1]!);
+  return renames;
+}
+
 const CONFLICTS = ['DD', 'AU', 'UD', 'UA', 'DU', 'AA', 'UU'];
 
 /** `status --porcelain=v1 -z`. */

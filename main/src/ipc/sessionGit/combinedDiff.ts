@@ -4,6 +4,7 @@ import type { Session } from '../../../../shared/types/session';
 import type { CombinedDiff } from '../../../../shared/types/sessionGit';
 import {
   askGit,
+  type Changes,
   emptyTree,
   errorMessage,
   findCommit,
@@ -11,6 +12,7 @@ import {
   readChanges,
 } from '../../services/git';
 import type { GitDiffManager } from '../../services/gitDiffManager';
+import { noChanges, parseRenamesZ } from '../../services/gitDiffParsers';
 import { countRows, createUntrackedFileDiffBlock, readUntrackedFiles } from '../../services/untrackedFiles';
 import type { WorktreeManager } from '../../services/worktreeManager';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
@@ -29,6 +31,10 @@ export interface DiffRequest {
   /** Commits of the session, counted from its newest one, which is 1. They win over the other two. */
   executionIds?: number[];
   scope?: DiffScope;
+  /** Of that scope, these files alone. */
+  paths?: string[];
+  /** Without a scope: leaves out the text, which can be long, and its stats. The groups have counts of their own. */
+  withoutText?: boolean;
   comparisonRef?: string;
 }
 
@@ -38,15 +44,15 @@ const HISTORY_LIMIT = 50;
 export async function readCombinedDiff(
   deps: DiffDeps,
   session: Session,
-  { executionIds, scope, comparisonRef }: DiffRequest,
+  { executionIds, scope, paths, withoutText, comparisonRef }: DiffRequest,
 ): Promise<CombinedDiff> {
   const { worktreePath } = session;
   if (executionIds && executionIds.length > 0) return readCommits(deps, session, executionIds);
   if (scope && scope !== 'committed')
-    return { ...(await readScope(worktreePath, scope)), resolvedBase: null };
+    return { ...(await readScope(worktreePath, scope, paths)), resolvedBase: null };
   const base = await resolveCombinedDiffBase(deps, session, worktreePath, comparisonRef);
-  if (scope) return readCommitted(worktreePath, base);
-  return readWorktreeDiff(deps.gitDiffManager, worktreePath, base);
+  if (scope) return readCommitted(worktreePath, base, paths);
+  return readWorktreeDiff(deps.gitDiffManager, worktreePath, base, withoutText);
 }
 
 /**
@@ -119,27 +125,52 @@ async function readCommits(deps: DiffDeps, session: Session, executionIds: numbe
   return { diff, stats, changedFiles, resolvedBase: from };
 }
 
-async function readCommitted(worktreePath: string, base: string | null): Promise<CombinedDiff> {
+async function readCommitted(
+  worktreePath: string,
+  base: string | null,
+  paths: string[] | undefined,
+): Promise<CombinedDiff> {
   const from = base && (await findBranchPoint(worktreePath, base));
-  const nothing = { diff: '', stats: { additions: 0, deletions: 0, filesChanged: 0 }, changedFiles: [] };
-  const changes = from ? await readChanges(worktreePath, ['diff'], from, 'HEAD') : nothing;
+  const changes = from
+    ? await readFiles(worktreePath, ['diff'], [from, 'HEAD'], paths)
+    : { diff: '', stats: noChanges(), changedFiles: [] };
   return { ...changes, resolvedBase: from };
 }
 
-async function readScope(worktreePath: string, scope: Exclude<DiffScope, 'committed'>) {
+async function readScope(
+  worktreePath: string,
+  scope: Exclude<DiffScope, 'committed'>,
+  paths: string[] | undefined,
+) {
   switch (scope) {
     case 'staged':
-      return readChanges(worktreePath, ['diff', '--cached']);
+      return readFiles(worktreePath, ['diff', '--cached'], [], paths);
     case 'unstaged':
-      return readChanges(worktreePath, ['diff']);
+      return readFiles(worktreePath, ['diff'], [], paths);
     case 'untracked':
-      return readUntracked(worktreePath);
+      return readUntracked(worktreePath, paths);
   }
 }
 
+/** Without `paths`, all of them. A renamed file is compared with what it was under its earlier name. */
+async function readFiles(
+  worktreePath: string,
+  command: string[],
+  revisions: string[],
+  paths: string[] | undefined,
+): Promise<Changes> {
+  if (!paths) return readChanges(worktreePath, command, ...revisions);
+  const renames = ['--name-status', '-z', '--diff-filter=R', END_OF_OPTIONS, ...revisions];
+  const earlierNames = parseRenamesZ(await askGit(worktreePath, [...command, ...renames]));
+  const names = paths.flatMap((path) => [path, earlierNames.get(path) ?? []].flat());
+  return readChanges(worktreePath, ['--literal-pathspecs', ...command], ...revisions, '--', ...names);
+}
+
 /** Counts the rows that the page shows, as the group of these files does. */
-async function readUntracked(worktreePath: string) {
-  const changedFiles = await listUntrackedFiles(worktreePath);
+async function readUntracked(worktreePath: string, paths: string[] | undefined) {
+  const changedFiles = (await listUntrackedFiles(worktreePath)).filter(
+    (file) => !paths || paths.includes(file),
+  );
   let diff = '';
   let additions = 0;
   for await (const { file, content } of readUntrackedFiles(worktreePath, changedFiles)) {

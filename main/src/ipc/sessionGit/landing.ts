@@ -4,6 +4,7 @@ import type { LoggerLike } from '../../../../shared/types/seams';
 import type { Session } from '../../../../shared/types/session';
 import type { GitWriteAnswer } from '../../../../shared/types/sessionGit';
 import type { DatabaseService } from '../../database';
+import { MergeConflictError } from '../../services/git';
 import type { GitStatusManager } from '../../services/gitStatusManager';
 import { trackUsage } from '../../services/telemetry';
 import { LandingError, type WorktreeManager } from '../../services/worktreeManager';
@@ -76,6 +77,7 @@ function describeFailure(error: unknown, workingDirectory: string, projectPath: 
       workingDirectory,
       projectPath,
       originalError: originalError.message,
+      ...(originalError instanceof MergeConflictError && { conflictedFiles: [...originalError.files] }),
     },
     ...(originalError.message.includes('No commits to merge') && { alreadyUpToDate: true as const }),
   };

@@ -1,16 +1,22 @@
 import type { WorktreeDiff } from '../../../../shared/types/sessionGit';
 import type { GitDiffManager } from '../../services/gitDiffManager';
+import { noChanges } from '../../services/gitDiffParsers';
 
 /** Diff and groups start at the same commit, even if a branch moves meanwhile. */
 export async function readWorktreeDiff(
   gitDiffManager: GitDiffManager,
   worktreePath: string,
   resolvedBase: string | null,
+  withoutText = false,
 ): Promise<WorktreeDiff> {
-  const [{ diff, stats, changedFiles }, entries, groups] = await Promise.all([
-    resolvedBase
+  const capture = async () => {
+    if (withoutText) return { diff: '', stats: noChanges(), changedFiles: [] };
+    return resolvedBase
       ? gitDiffManager.captureDiffAgainstRef(worktreePath, resolvedBase)
-      : gitDiffManager.captureWorkingDirectoryDiff(worktreePath),
+      : gitDiffManager.captureWorkingDirectoryDiff(worktreePath);
+  };
+  const [{ diff, stats, changedFiles }, entries, groups] = await Promise.all([
+    capture(),
     gitDiffManager.getWorktreeStatus(worktreePath),
     gitDiffManager.getDiffGroups(worktreePath, resolvedBase),
   ]);

@@ -21,9 +21,18 @@ interface WithMessage extends OfSession {
 
 /** What the page does with git in the worktree of a session. Trouble with git is an answer, never an error. */
 export interface SessionGitOpsLike {
-  /** With `executionIds`, commits of the session, counted from its newest one, which is 1. */
+  /**
+   * With `executionIds`, commits of the session, counted from its newest one, which is 1. With a `scope`, that part of
+   * the changes, or only the files of `paths` in it. `withoutText` leaves just the groups and their counts.
+   */
   getCombinedDiff(
-    request: OfSession & { executionIds?: number[]; scope?: DiffScope; comparisonRef?: string },
+    request: OfSession & {
+      executionIds?: number[];
+      scope?: DiffScope;
+      paths?: string[];
+      withoutText?: boolean;
+      comparisonRef?: string;
+    },
   ): Answer<CombinedDiff>;
   getComparisonBases(request: OfSession): Answer<ComparisonBases>;
   /** Null where the session has no checkout any more. */

@@ -20,6 +20,8 @@ export const sessionGitRouter = router({
       sessionInput.extend({
         executionIds: z.array(z.int().min(1)).optional(),
         scope: z.enum(DIFF_SCOPES).optional(),
+        paths: z.array(z.string().min(1)).min(1).optional(),
+        withoutText: z.boolean().optional(),
         comparisonRef: z.string().optional(),
       }),
     )
