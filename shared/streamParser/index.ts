@@ -16,5 +16,6 @@ export * from './claudeStreamEvent';
 export * from './eventRouter';
 export * from './eventTypes';
 export * from './messageProjection';
+export * from './outputProjection';
 export * from './rawEventsSink';
 export * from './typedEventNarrowing';

@@ -50,6 +50,18 @@ describe('a recorded turn', () => {
     ]);
   });
 
+  test('reads the same when it is taken over in the middle', () => {
+    const events = narrowed(recordedTurn('claude'));
+    const whole = read(chatOf(...events));
+    for (let cut = 0; cut <= events.length; cut++) {
+      const begun = structuredClone(chatOf(...events.slice(0, cut)));
+      const projection = new MessageProjection('run-1');
+      projection.resume(begun);
+      const rest = events.slice(cut).flatMap((event) => projection.project(event) ?? []);
+      expect(read([...begun, ...rest])).toEqual(whole);
+    }
+  });
+
   test('that somebody stopped says so once', () => {
     const marker: Frame = { type: 'system', subtype: 'assistant_interrupted' };
     expect(read(chatOf(...narrowed(recordedTurn('claudeStopped')), marker))).toEqual([

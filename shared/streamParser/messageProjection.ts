@@ -51,6 +51,23 @@ export class MessageProjection {
     private readonly logger?: { warn(message: string): void },
   ) {}
 
+  /** Goes on after messages that were projected elsewhere: what comes now settles their calls and tasks. */
+  resume(messages: readonly UnifiedMessage[]): void {
+    for (const { segments, metadata } of messages) {
+      const [text] = segments;
+      if (metadata?.taskId && text?.type === 'text') {
+        this.tasks.set(metadata.taskId, { line: { text, metadata } });
+      }
+      for (const segment of segments) if (segment.type === 'tool_call') this.resumeToolCall(segment.tool);
+    }
+    this.newest = messages.at(-1) ?? null;
+  }
+
+  private resumeToolCall(call: ToolCall): void {
+    this.toolCalls.set(call.id, call);
+    for (const child of call.childToolCalls ?? []) this.resumeToolCall(child);
+  }
+
   /** The message that begins with this event, or null when none does. */
   project(event: ClaudeStreamEvent | UnknownStreamEvent): UnifiedMessage | null {
     try {

@@ -1,10 +1,5 @@
 /** Reads what agents put out: the stored pieces, and what is said in them. */
-import {
-  agentStreamEventToClaudeStreamEvent,
-  isAgentStreamEvent,
-  MessageProjection,
-  narrowStreamPayload,
-} from '../../../shared/streamParser';
+import { MessageProjection, projectOutput, toStreamEvent } from '../../../shared/streamParser';
 import type { SessionOutputRecord, SessionOutputType } from '../../../shared/types/session';
 import type { UnifiedMessage } from '../../../shared/types/unifiedMessage';
 import { isRecord } from '../../../shared/utils/isRecord';
@@ -62,39 +57,10 @@ export function projectStoredOutputs(
   outputs: readonly SessionOutputRecord[],
 ): UnifiedMessage[] {
   const projection = new MessageProjection(panelId);
-  return outputs.flatMap((output, index) => projectOutput(projection, output, index) ?? []);
-}
-
-/** The message that begins with this piece, or null. Later pieces may still add to it. */
-export function projectOutput(
-  projection: MessageProjection,
-  { type, data, timestamp }: SessionOutputRecord,
-  index: number,
-): UnifiedMessage | null {
-  const message =
-    type === 'json'
-      ? projection.project(toStreamEvent(data))
-      : type === 'error'
-        ? toErrorMessage(`error_${index}`, data)
-        : null;
-  return message && { ...message, timestamp: new Date(timestamp).toISOString() };
-}
-
-function toErrorMessage(id: string, data: unknown): Omit<UnifiedMessage, 'timestamp'> | null {
-  const texts = isRecord(data) ? [data.error, data.details] : [data];
-  const content = texts.filter((text) => typeof text === 'string' && text !== '').join('\n');
-  if (!content) return null;
-  return {
-    id,
-    role: 'system',
-    segments: [{ type: 'text', content }],
-    metadata: { systemSubtype: 'error' },
-  };
-}
-
-function toStreamEvent(data: unknown) {
-  const event = narrowStreamPayload(data);
-  return isAgentStreamEvent(event) ? agentStreamEventToClaudeStreamEvent(event) : event;
+  return outputs.flatMap((output, index) => {
+    const message = projectOutput(projection, output);
+    return message ? { ...message, id: output.type === 'error' ? `error_${index}` : message.id } : [];
+  });
 }
 
 function parseJson(text: string): unknown {

@@ -43,9 +43,9 @@ test('a long chat is read from its end, turn by turn, without a gap', async () =
   ask('waiting');
 
   const pages: TranscriptEntry[][] = [];
-  let before: number | null | undefined;
+  let before: number | null = null;
   do {
-    const page = readTranscript(db, id, before);
+    const page = readTranscript(db, id, before ?? undefined);
     pages.unshift(page.entries);
     before = page.before;
   } while (before !== null);

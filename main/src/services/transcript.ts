@@ -1,5 +1,5 @@
 /** What was said in a chat, in stretches that are quick to read however long it is. */
-import { MessageProjection } from '../../../shared/streamParser';
+import { MessageProjection, projectOutput } from '../../../shared/streamParser';
 import type { TranscriptEntry, TranscriptPage } from '../../../shared/types/conversation';
 import type { DatabaseLike } from '../../../shared/types/seams';
 import type { ToolCall, UnifiedMessage } from '../../../shared/types/unifiedMessage';
@@ -15,7 +15,7 @@ import {
   getPanelPromptMarkersBetween,
   type PromptMarker,
 } from '../database/repositories/promptMarkers';
-import { projectOutput, spokenText, toOutputRecord } from './sessionOutput';
+import { spokenText, toOutputRecord } from './sessionOutput';
 
 /** Pieces of output, of which a tool call takes two. */
 const PAGE_LENGTH = 400;
@@ -40,7 +40,7 @@ export function readTranscript(db: DatabaseLike, panelId: string, before?: numbe
   for (const [index, output] of outputs.entries()) {
     const position = start + index;
     addPrompts(position);
-    const message = projectOutput(projection, output, position);
+    const message = projectOutput(projection, output);
     // The user's turns are stored when they are sent. Some agents then say them again.
     if (message && message.role !== 'user') entries.push({ ...message, id: `output-${position}`, position });
   }

@@ -1,0 +1,40 @@
+import type { SessionOutputRecord } from '../types/session';
+import type { UnifiedMessage } from '../types/unifiedMessage';
+import { isRecord } from '../utils/isRecord';
+import { agentStreamEventToClaudeStreamEvent } from './agentStreamAdapter';
+import { isAgentStreamEvent } from './agentStreamEvent';
+import type { ClaudeStreamEvent, UnknownStreamEvent } from './claudeStreamEvent';
+import type { MessageProjection } from './messageProjection';
+import { narrowStreamPayload } from './typedEventNarrowing';
+
+type Output = Pick<SessionOutputRecord, 'type' | 'data' | 'timestamp'>;
+
+/**
+ * The message of the chat that begins with this piece of an agent's output, or null. Later pieces may still add to
+ * it. What a terminal or a log would show has no place in a chat.
+ */
+export function projectOutput(
+  projection: MessageProjection,
+  { type, data, timestamp }: Output,
+): UnifiedMessage | null {
+  const message =
+    type === 'json'
+      ? projection.project(toStreamEvent(data))
+      : type === 'error'
+        ? toErrorMessage(data)
+        : null;
+  return message && { ...message, timestamp: new Date(timestamp).toISOString() };
+}
+
+export function toStreamEvent(data: unknown): ClaudeStreamEvent | UnknownStreamEvent {
+  const event = narrowStreamPayload(data);
+  return isAgentStreamEvent(event) ? agentStreamEventToClaudeStreamEvent(event) : event;
+}
+
+function toErrorMessage(data: unknown): Omit<UnifiedMessage, 'timestamp'> | null {
+  const texts = isRecord(data) ? [data.error, data.details] : [data];
+  const content = texts.filter((text) => typeof text === 'string' && text !== '').join('\n');
+  if (!content) return null;
+  const segments = [{ type: 'text' as const, content }];
+  return { id: 'error', role: 'system', segments, metadata: { systemSubtype: 'error' } };
+}
