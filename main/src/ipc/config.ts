@@ -9,6 +9,7 @@ import type { LoggerLike } from '../../../shared/types/seams';
 import { isRecord } from '../../../shared/utils/isRecord';
 import type { ConfigOps } from '../orchestrator/rpc/contracts/configOps';
 import type { ConfigManager } from '../services/configManager';
+import { answering, refuse } from './requests';
 
 interface ConfigOpsDeps {
   configManager: ConfigManager;
@@ -17,34 +18,25 @@ interface ConfigOpsDeps {
 
 /** What the page may read and change of the settings. */
 export function createConfigOps({ configManager, logger }: ConfigOpsDeps): ConfigOps {
-  const failed = (error: string, cause: unknown) => {
-    logger.error(`[Config] ${error}`, { error: String(cause) });
-    return { success: false as const, error };
-  };
   return {
     async getConfig() {
       return { success: true, data: configManager.getConfig() };
     },
 
-    async updateConfig(updates) {
-      const { runTypeDefaults: _changedEntryByEntry, ...allowed } = updates;
-      const objection = objectionTo(allowed, configManager);
-      if (objection) return { success: false, error: objection };
-      try {
+    updateConfig: (updates) =>
+      answering(logger, 'Failed to update config', async () => {
+        const { runTypeDefaults: _changedEntryByEntry, ...allowed } = updates;
+        const objection = objectionTo(allowed, configManager);
+        if (objection) return refuse(objection);
         await configManager.updateConfig(allowed);
         return { success: true };
-      } catch (error) {
-        return failed('Failed to update config', error);
-      }
-    },
+      }),
 
-    async applyRunTypeDefault({ key, op }) {
-      try {
-        return { success: true, data: await configManager.applyRunTypeDefault(key, op) };
-      } catch (error) {
-        return failed('Failed to apply run type default', error);
-      }
-    },
+    applyRunTypeDefault: ({ key, op }) =>
+      answering(logger, 'Failed to apply run type default', async () => ({
+        success: true,
+        data: await configManager.applyRunTypeDefault(key, op),
+      })),
   };
 }
 

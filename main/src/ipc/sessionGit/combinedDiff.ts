@@ -1,4 +1,4 @@
-import type { CommitHistoryEntry, DiffScope } from '../../../../shared/types/gitDiff';
+import type { DiffScope } from '../../../../shared/types/gitDiff';
 import type { LoggerLike } from '../../../../shared/types/seams';
 import type { Session } from '../../../../shared/types/session';
 import type { CombinedDiff } from '../../../../shared/types/sessionGit';
@@ -38,9 +38,6 @@ export interface DiffRequest {
   comparisonRef?: string;
 }
 
-/** How far back the commits are read that lead to the branch point. */
-const HISTORY_LIMIT = 50;
-
 export async function readCombinedDiff(
   deps: DiffDeps,
   session: Session,
@@ -76,8 +73,7 @@ export async function resolveCombinedDiffBase(
   const recorded = await resolveSessionDiffBaseRef(worktreePath, [session.baseCommit]);
   if (recorded) return recorded;
   try {
-    const { comparisonBranch } = await getSessionCommitHistory(deps, session, HISTORY_LIMIT);
-    const tip = await resolveSessionDiffBaseRef(worktreePath, [comparisonBranch]);
+    const tip = await resolveSessionDiffBaseRef(worktreePath, [await comparisonBranchOf(deps, session)]);
     return tip && ((await findBranchPoint(worktreePath, tip)) ?? tip);
   } catch (error) {
     logger.warn(`[IPC:git] Could not resolve a comparison branch for session ${session.id}:`, {
@@ -97,25 +93,22 @@ async function findBranchPoint(worktreePath: string, tip: string): Promise<strin
   }
 }
 
-/** The commits of the session's branch, newest first. */
-export async function getSessionCommitHistory(
-  { gitDiffManager, worktreeManager, sessionManager }: DiffDeps,
+async function comparisonBranchOf(
+  { worktreeManager, sessionManager }: DiffDeps,
   session: Session,
-  limit: number,
-): Promise<{ commits: CommitHistoryEntry[]; comparisonBranch: string }> {
+): Promise<string> {
   const project = sessionManager.getProjectForSession(session.id);
   if (!project) throw new Error('Project not found for session');
-  const comparisonBranch = await findComparisonBranch(worktreeManager, session, project);
-  const commits = await gitDiffManager.getCommitHistory(session.worktreePath, limit, comparisonBranch);
-  return { commits, comparisonBranch };
+  return findComparisonBranch(worktreeManager, session, project);
 }
 
 async function readCommits(deps: DiffDeps, session: Session, executionIds: number[]): Promise<CombinedDiff> {
   const [newestId, oldestId] = [Math.min(...executionIds), Math.max(...executionIds)];
-  const { commits } = await getSessionCommitHistory(deps, session, oldestId);
+  const { worktreePath } = session;
+  const branch = await comparisonBranchOf(deps, session);
+  const commits = await deps.gitDiffManager.getCommitHistory(worktreePath, oldestId, branch);
   const [newest, oldest] = [commits[newestId - 1], commits[oldestId - 1]];
   if (!newest || !oldest) throw new Error(`The session has no commit ${newest ? oldestId : newestId}.`);
-  const { worktreePath } = session;
   const from = (await findCommit(worktreePath, `${oldest.hash}^`)) ?? (await emptyTree(worktreePath));
   const { diff, stats, changedFiles } = await deps.gitDiffManager.captureCommitDiff(
     worktreePath,
