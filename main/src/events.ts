@@ -1,8 +1,10 @@
 import type { PushedValues } from '../../shared/bridge';
 import type { BootHooks } from './bootSteps';
+import { managerOfLane } from './ipc/laneManagers';
 import type { AppServices } from './ipc/services';
 import { pushToPage } from './pushToPage';
 import { ChatTurns } from './services/chatTurns';
+import { AGENT_LANES, isPtyLane } from './services/panelLanes';
 import type { SessionEvents } from './services/sessionManager';
 import { logValidationFailure } from './utils/sessionValidation';
 
@@ -33,5 +35,9 @@ export function setupEventListeners(services: AppServices): BootHooks {
     ...services,
     sendOutput: (output) => pushToPage('session:output', output),
   });
-  return { pause: turns.follow(services.claudeCodeManager) };
+  const stops = AGENT_LANES.filter((lane) => !isPtyLane(lane)).map((lane) => {
+    const manager = managerOfLane(services, lane);
+    return manager && turns.follow(manager);
+  });
+  return { pause: () => stops.forEach((stop) => stop?.()) };
 }

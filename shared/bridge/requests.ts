@@ -1,11 +1,19 @@
+import type { EffortLevel } from '../agents/effort';
 import type { AgentProvider } from '../agents/providers';
 import type { PrototypeType } from '../types/artifacts';
 import type { IdeaAttachment } from '../types/backlog';
 import type { BugReportPreview, BugReportResult, BugReportSubmission } from '../types/bugReport';
-import type { ChatMessage, ChatPrompt, InteractiveResumeState } from '../types/conversation';
+import type {
+  ChatMessage,
+  ChatPrompt,
+  FastModeStateNotice,
+  InteractiveResumeState,
+  MessageDelivery,
+  QueuedInput,
+} from '../types/conversation';
 import type { ModelCatalog } from '../types/modelCatalog';
 import type { ToolDetection } from '../types/onboardingDetection';
-import type { ToolPanel } from '../types/panels';
+import type { CreatePanelRequest, PanelChanges, ToolPanel } from '../types/panels';
 import type {
   DisplayOrder,
   ListedProject,
@@ -14,6 +22,7 @@ import type {
   ProjectBranch,
   ProjectUpdate,
 } from '../types/project';
+import type { QuickSession, QuickSessionRequest } from '../types/quickSession';
 import type { RequestEnvelope } from '../types/requestEnvelope';
 import type { Session, SessionLogEntry } from '../types/session';
 import type { UnifiedMessage } from '../types/unifiedMessage';
@@ -59,6 +68,10 @@ export interface Requests {
   'projects:stop-script': (projectId?: ProjectId) => Answer;
   'projects:refresh-git-status': (project: { projectId: ProjectId }) => Answer;
 
+  /** A session in a worktree of its own, ready for its first message. */
+  'sessions:create-quick': (request: QuickSessionRequest) => Answer<QuickSession>;
+  /** Says something to the session's first chat. */
+  'sessions:input': (sessionId: string, text: string) => Answer<MessageDelivery>;
   /** Ends the agents in it. */
   'sessions:stop': (sessionId: string) => Answer;
   /** Puts it away for good. Its worktree goes in the background, its branch stays. */
@@ -78,9 +91,51 @@ export interface Requests {
   'sessions:save-large-text': (ownerId: string, text: string) => Promise<string>;
   'sessions:get-logs': (sessionId: string) => Answer<readonly SessionLogEntry[]>;
 
+  'panels:create': (panel: CreatePanelRequest) => Answer<ToolPanel>;
+  'panels:update': (panelId: string, changes: PanelChanges) => Answer;
+  /** Ends what runs in it, too. */
+  'panels:delete': (panelId: string) => Answer;
+  /** In the order in which they were opened. */
+  'panels:list': (sessionId: string) => Answer<ToolPanel[]>;
+  'panels:set-active': (sessionId: string, panelId: string | null) => Answer;
+  /** For a panel that is shown: starts the shell of a terminal. Rejects when that fails. */
+  'panels:initialize': (panelId: string, options?: { cwd?: string }) => Promise<true>;
+  /** Whether what belongs behind it runs. */
+  'panels:checkInitialized': (panelId: string) => Promise<boolean>;
+  /** The user has seen what the chat's agent did. */
+  'panels:clearUnviewedContent': (panelId: string) => Answer;
+
+  /**
+   * Says something to the agent of a chat. During a turn the message waits under `pendingId`, the page's own id of
+   * it. `model` and `fastMode` count for this turn only.
+   */
+  'panels:continue': (
+    panelId: string,
+    text: string,
+    model?: string,
+    fastMode?: boolean,
+    pendingId?: string,
+  ) => Answer<MessageDelivery>;
+  /** Keeps a message until the turn is over. */
+  'panels:queue-input': (panelId: string, id: string, text: string) => Answer<MessageDelivery>;
+  'panels:list-queued-input': (panelId: string) => Answer<QueuedInput[]>;
+  /** Takes a message back. False when it is no longer waiting. */
+  'panels:dequeue-input': (panelId: string, id: string) => Answer<{ dequeued: boolean }>;
+
   'panels:get-conversation-messages': (panelId: string) => Answer<ChatMessage[]>;
   'panels:get-json-messages': (panelId: string) => Answer<UnifiedMessage[]>;
   'panels:get-prompts': (panelId: string) => Answer<ChatPrompt[]>;
+
+  /** "auto" leaves the choice to the agent. */
+  'claude-panels:get-model': (panelId: string) => Answer<string>;
+  'claude-panels:set-model': (panelId: string, model: string) => Answer;
+  'claude-panels:get-fast-mode': (panelId: string) => Answer<boolean>;
+  'claude-panels:set-fast-mode': (panelId: string, fastMode: boolean) => Answer;
+  /** What the agent last said about it. */
+  'claude-panels:get-fast-mode-state': (panelId: string) => Answer<FastModeStateNotice | null>;
+  /** Null leaves it to the agent. */
+  'claude-panels:get-effort': (panelId: string) => Answer<EffortLevel | null>;
+  'claude-panels:set-effort': (panelId: string, effort: EffortLevel | null) => Answer;
 
   /** Quits as the user would, and starts anew. */
   'app:relaunch': () => Answer;

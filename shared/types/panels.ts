@@ -63,6 +63,26 @@ export interface LogsPanelState {
   lastActivityTime?: string;
 }
 
+/** A tab that somebody opens. It becomes its session's active one. */
+export interface CreatePanelRequest {
+  sessionId: string;
+  type: ToolPanelType;
+  title?: string;
+  /** What the panel's type keeps for itself. */
+  initialState?: Record<string, unknown>;
+  metadata?: Partial<ToolPanelMetadata>;
+  substrate?: CliSubstrate;
+}
+
+export interface PanelChanges {
+  title?: string;
+  /** Replaces the state whole, except for `isActive`, which is the session's to say. */
+  state?: ToolPanelState;
+  metadata?: ToolPanelMetadata;
+  /** Null makes the panel follow its session again. */
+  substrate?: CliSubstrate | null;
+}
+
 /** Something that happened in a panel, for the page and for the other panels of its session. */
 export interface PanelEvent {
   type: string;

@@ -2,6 +2,7 @@ import type { ToolPanel } from '../../../shared/types/panels';
 import type { DbSession } from '../database';
 import { resolvePanelLane } from '../services/panelLanes';
 import type { AbstractCliManager } from '../services/panels/cli/AbstractCliManager';
+import type { Chats } from './chat';
 import { type LaneManagers, managerOfLane } from './laneManagers';
 
 /**
@@ -14,6 +15,7 @@ export type StopSessionAgents = (
 ) => Promise<void>;
 
 export interface SessionAgentsDeps extends LaneManagers<Pick<AbstractCliManager, 'stopPanel'>> {
+  chats?: Pick<Chats, 'hold'>;
   /** Ends the live agent of a chat, by the run that its turns hang on. */
   killLiveSession: (chatRunId: string) => Promise<void>;
 }
@@ -22,6 +24,7 @@ export function createStopSessionAgents(services: SessionAgentsDeps): StopSessio
   return async (session, panels) => {
     const chats = panels.filter(({ type }) => type === 'claude');
     const stops = chats.map(async (panel) => {
+      services.chats?.hold(panel.id);
       const manager = managerOfLane(services, resolvePanelLane(session, panel));
       if (manager) await manager.stopPanel(panel.id);
       else if (session.chat_run_id) await services.killLiveSession(session.chat_run_id);

@@ -3,6 +3,7 @@
  * operations and never by their class, so that the scripted agents of a demonstration can stand in for any of them.
  */
 
+import type { FastModeStateNotice, QueuedInput } from '../../../shared/types/conversation';
 import type { ModelCatalog } from '../../../shared/types/modelCatalog';
 import type { ToolDetection } from '../../../shared/types/onboardingDetection';
 
@@ -16,6 +17,17 @@ export interface ToolServerAddress {
 /** The lanes of Claude Code, which find the rest of that address by themselves. */
 export interface OrchSocketUser {
   setOrchSocketPath(socketPath: string): void;
+}
+
+/** The structured lane of Claude Code keeps what a person types during a turn, and tells of the fast mode. */
+export interface ClaudeSdkManagerLike {
+  hasTurnInFlightForPanel(panelId: string): boolean;
+  enqueuePanelInput(panelId: string, id: string, text: string): void;
+  dequeuePanelInput(panelId: string, id: string): boolean;
+  listPanelInputQueue(panelId: string): QueuedInput[];
+  flushPanelInputQueueIfIdle(panelId: string): void;
+  setPanelInputDeliverer(deliver: (panelId: string, text: string) => unknown): void;
+  getFastModeReport(panelId: string): FastModeStateNotice | null;
 }
 
 export interface CodexSdkManagerLike {
@@ -41,6 +53,16 @@ export interface TerminalManagerLike {
 
 export const isOrchSocketUser = offering<OrchSocketUser>({ setOrchSocketPath: true });
 
+export const isClaudeSdkManagerLike = offering<ClaudeSdkManagerLike>({
+  hasTurnInFlightForPanel: true,
+  enqueuePanelInput: true,
+  dequeuePanelInput: true,
+  listPanelInputQueue: true,
+  flushPanelInputQueueIfIdle: true,
+  setPanelInputDeliverer: true,
+  getFastModeReport: true,
+});
+
 export const isCodexSdkManagerLike = offering<CodexSdkManagerLike>({
   setHalvoranMcpRuntimeConfig: true,
   setApprovalRouterProvider: true,
@@ -54,6 +76,9 @@ export const isOmpSdkManagerLike = offering<OmpSdkManagerLike>({
   setHalvoranMcpRuntimeConfig: true,
   setQuestionRouterProvider: true,
 });
+
+/** Every agent in a terminal, Claude's too. */
+export const isTurnRelay = offering<Pick<TerminalManagerLike, 'relayUserTurn'>>({ relayUserTurn: true });
 
 const isTerminalManagerLike = offering<TerminalManagerLike>({ relayUserTurn: true, resizePanel: true });
 export const isCodexPtyManagerLike = isTerminalManagerLike;

@@ -17,6 +17,10 @@ const LANES_OF = {
 
 export type AgentLane = (typeof LANES_OF)[AgentProvider][CliSubstrate];
 
+export const AGENT_LANES: readonly AgentLane[] = Object.values(LANES_OF).flatMap((lanes) =>
+  Object.values(lanes),
+);
+
 /**
  * Sessions on these ran in a terminal before the substrate was stored. An older session on "claude-interactive"
  * is not among them: it has always been continued on the structured lane.

@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import type { CliSubstrate } from '../../../shared/types/executionModel';
 import type {
+  CreatePanelRequest,
+  PanelChanges,
   ToolPanel,
-  ToolPanelMetadata,
-  ToolPanelState,
   ToolPanelType,
 } from '../../../shared/types/panels';
 import type { LoggerLike } from '../../../shared/types/seams';
@@ -18,25 +17,6 @@ export interface PanelManagerDeps {
   bus: PanelEventBus;
   pushToPage: PushToPage;
   logger: LoggerLike;
-}
-
-export interface CreatePanelRequest {
-  sessionId: string;
-  type: ToolPanelType;
-  title?: string;
-  /** What the panel's type keeps for itself. */
-  initialState?: Record<string, unknown>;
-  metadata?: Partial<ToolPanelMetadata>;
-  substrate?: CliSubstrate;
-}
-
-export interface PanelChanges {
-  title?: string;
-  /** Replaces the state whole, except for `isActive`, which is the session's to say. */
-  state?: ToolPanelState;
-  metadata?: ToolPanelMetadata;
-  /** Null makes the panel follow its session again. */
-  substrate?: CliSubstrate | null;
 }
 
 /**

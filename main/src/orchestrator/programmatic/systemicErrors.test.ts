@@ -26,6 +26,7 @@ test.each<[string | undefined, string, boolean]>([
   ['API Error: Connection closed mid-response.', 'net-connection-closed', true],
   ['Request timed out', 'timed-out', false],
   ['spawn claude ENOENT', 'binary-missing', false],
+  ['Claude Code not available: claude executable not found in PATH', 'binary-missing', false],
   ['The agent session ended with an error.', 'sdk-result-unspecified', false],
   ['Command failed: eslint src', 'other', false],
   [' \n', 'unknown', false],

@@ -45,7 +45,7 @@ export const SYSTEMIC_PATTERNS: readonly NamedPattern[] = [
 ];
 
 const OTHER_PATTERNS: readonly NamedPattern[] = [
-  { name: 'binary-missing', pattern: /\bspawn \S.* ENOENT\b/i },
+  { name: 'binary-missing', pattern: /\bspawn \S.* ENOENT\b|\bexecutable not found in PATH\b/i },
   { name: 'timed-out', pattern: /\btimed out\b|\bETIMEDOUT\b/i },
   // Last, so that a cause named in the same text wins.
   { name: 'sdk-result-unspecified', pattern: /The agent session ended with an error\./ },

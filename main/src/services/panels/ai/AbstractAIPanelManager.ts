@@ -3,6 +3,7 @@ import type { LoggerLike } from '../../../../../shared/types/seams';
 import type { ConfigManager } from '../../configManager';
 import { panelEventBus } from '../../panelEventBus';
 import type { AbstractCliManager } from '../cli/AbstractCliManager';
+import { untilAccepted } from './turnAcceptance';
 
 /** The part of a runtime manager that a chat panel needs. */
 export type PanelCliManager = Pick<
@@ -13,7 +14,7 @@ export type PanelCliManager = Pick<
   | 'sendInput'
   | 'isPanelRunning'
   | 'getAgentProvider'
-  | 'on'
+  | 'prependListener'
   | 'off'
 >;
 
@@ -169,30 +170,14 @@ export abstract class AbstractAIPanelManager<Config extends AIPanelConfig = AIPa
     return this.findCliManager(panelId) ?? this.cliManager;
   }
 
-  /** The manager's own promise lasts as long as the turn, on a terminal as long as the agent lives. */
   private untilAccepted(
     panelId: string,
     manager: PanelCliManager,
     launch: () => Promise<void>,
   ): Promise<void> {
-    return new Promise((resolve, reject) => {
-      let isAccepted = false;
-      const accept = (spawned?: { panelId: string }) => {
-        if (spawned && spawned.panelId !== panelId) return;
-        isAccepted = true;
-        manager.off('spawned', accept);
-        resolve();
-      };
-      manager.on('spawned', accept);
-      (async () => launch())().then(
-        () => accept(),
-        (error: unknown) => {
-          manager.off('spawned', accept);
-          if (isAccepted)
-            this.logger?.warn(`${this.tag} A turn of ${panelId} failed`, { error: String(error) });
-          else reject(error);
-        },
-      );
+    return untilAccepted(manager, panelId, launch, {
+      onLateFailure: (error) =>
+        this.logger?.warn(`${this.tag} A turn of ${panelId} failed`, { error: String(error) }),
     });
   }
 

@@ -421,10 +421,14 @@ export class ClaudeCodeManager extends AbstractCliManager<ClaudeSessionRegistry>
   }
 
   override hasTurnInFlightForSession(sessionId: string): boolean {
-    const isOfSession = ({ identity }: { identity: SpawnIdentity }) => identity.sessionId === sessionId;
+    return this.hasTurnInFlight(({ identity }) => identity.sessionId === sessionId);
+  }
+
+  /** A turn counts from the moment it is asked for. A resting process has none. */
+  private hasTurnInFlight(isMeant: (turn: { identity: SpawnIdentity }) => boolean): boolean {
     return (
-      [...this.starting].some(isOfSession) ||
-      [...this.sdkRuns.values()].some((run) => run.turnInFlight && isOfSession(run))
+      [...this.starting].some(isMeant) ||
+      [...this.sdkRuns.values()].some((run) => run.turnInFlight && isMeant(run))
     );
   }
 
@@ -494,11 +498,11 @@ export class ClaudeCodeManager extends AbstractCliManager<ClaudeSessionRegistry>
 
   /** For a message that comes just after the turn whose end would have delivered it. */
   flushPanelInputQueueIfIdle(panelId: string): void {
-    const isOfPanel = ({ identity }: { identity: SpawnIdentity }) => identity.panelId === panelId;
-    const isBusy =
-      [...this.starting].some(isOfPanel) ||
-      [...this.sdkRuns.values()].some((run) => run.turnInFlight && isOfPanel(run));
-    if (!isBusy) this.maybeDrainPanelInputQueue(panelId);
+    if (!this.hasTurnInFlightForPanel(panelId)) this.maybeDrainPanelInputQueue(panelId);
+  }
+
+  hasTurnInFlightForPanel(panelId: string): boolean {
+    return this.hasTurnInFlight(({ identity }) => identity.panelId === panelId);
   }
 
   maybeDrainPanelInputQueue(panelId: string): void {

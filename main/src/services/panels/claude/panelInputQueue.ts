@@ -1,11 +1,8 @@
+import type { QueuedInput } from '../../../../../shared/types/conversation';
 import type { LoggerLike } from '../../../../../shared/types/seams';
 import { errorMessage } from '../../../utils/errorMessage';
 
-export interface QueuedInput {
-  /** The page's own id of the message. */
-  id: string;
-  text: string;
-}
+export type { QueuedInput };
 
 export type PanelInputDeliverer = (panelId: string, text: string) => unknown;
 
@@ -48,6 +45,7 @@ export class PanelInputQueue {
       try {
         await deliverer(panelId, text);
       } catch (error) {
+        this.queues.set(panelId, [...queue, ...this.list(panelId)]); // the end of the next turn tries again
         this.logger.warn(
           `[ClaudeCodeManager] panel-input drain delivery failed for ${panelId}: ${errorMessage(error)}`,
         );

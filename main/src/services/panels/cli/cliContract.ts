@@ -2,7 +2,10 @@
 import type { IPty } from 'node-pty';
 import type { AgentProvider, AgentRuntime } from '../../../../../shared/agents';
 import type { EventRouter, PersistedEvent } from '../../../../../shared/streamParser';
+import type { FastModeStateNotice } from '../../../../../shared/types/conversation';
 import type { PermissionMode } from '../../../../../shared/types/permissionMode';
+
+export type { FastModeStateNotice };
 
 /** One spawn. Every lane takes it; a lane with keys of its own extends it. */
 export interface CliSpawnOptions {
@@ -146,13 +149,6 @@ export interface PtyOutputEvent extends CliTurnEvent {
   type: 'pty';
   data: string;
   timestamp: Date;
-}
-
-/** Whether Claude answers in its fast mode. */
-export interface FastModeStateNotice extends CliPanelEvent {
-  state: 'off' | 'cooldown' | 'on';
-  /** True when this spawn asked for it. */
-  requestedFast: boolean;
 }
 
 /** The `panelId` is always the panel that shows the turn, never a spawn key. */

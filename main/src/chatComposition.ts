@@ -1,0 +1,25 @@
+import { type Chats, createChats } from './ipc/chat';
+import { registerChatInputHandlers } from './ipc/chatInput';
+import { registerClaudePanelHandlers } from './ipc/claudePanel';
+import { registerHalvoranHandlers } from './ipc/halvoran';
+import { registerPanelHandlers } from './ipc/panels';
+import type { AppServices } from './ipc/services';
+import { terminalPanelManager } from './services/terminals';
+
+declare module './ipc/services' {
+  interface AppServices {
+    /** The way of a person's words to the agents of chats. */
+    chats: Chats;
+  }
+}
+
+/** Opens the chats of all sessions to the page. */
+export function openChats(services: AppServices): void {
+  const { messaging } = services.shell;
+  const claudePanelManager = registerClaudePanelHandlers(messaging, services);
+  services.panelStoppers.claude = (panelId) => claudePanelManager.unregisterPanel(panelId);
+  services.chats = createChats({ ...services, claudePanelManager });
+  registerChatInputHandlers(messaging, services);
+  registerPanelHandlers(messaging, { ...services, claudePanelManager, terminalPanelManager });
+  registerHalvoranHandlers(messaging);
+}

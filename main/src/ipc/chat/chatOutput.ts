@@ -1,0 +1,26 @@
+import { isHalvoranRunId } from '../../../../shared/utils/runId';
+import type { AbstractCliManager, CliOutputEvent } from '../../services/panels/cli/AbstractCliManager';
+import { isJSONMessage } from '../../services/sessionOutput';
+import { errorMessage } from '../../utils/errorMessage';
+import type { ChatServices } from './chatServices';
+
+/**
+ * Keeps what the agents of chats put out, from which their conversations are read again. The runs of workflows
+ * and the assistant have no panel, and keep theirs themselves.
+ */
+export function storeChatOutput(
+  manager: Pick<AbstractCliManager, 'on'>,
+  { panelManager, sessionManager, logger }: Pick<ChatServices, 'panelManager' | 'sessionManager' | 'logger'>,
+): void {
+  manager.on('output', (output: CliOutputEvent) => {
+    const { panelId, sessionId, type, data, timestamp } = output;
+    if (isHalvoranRunId(panelId) || isJSONMessage(data, 'stream_event')) return; // the whole message follows
+    const panel = panelManager.getPanel(panelId);
+    if (panel?.type !== 'claude' || panel.sessionId !== sessionId) return;
+    try {
+      sessionManager.addPanelOutput(panelId, { type, data: data ?? '', timestamp });
+    } catch (error) {
+      logger.error(`[IPC] Failed to store the output of panel ${panelId}:`, { error: errorMessage(error) });
+    }
+  });
+}

@@ -1,0 +1,78 @@
+import type { MessageDelivery } from '../../../../shared/types/conversation';
+import type { ToolPanel } from '../../../../shared/types/panels';
+import { AGENT_LANES, type AgentLane, isPtyLane } from '../../services/panelLanes';
+import { managerOfLane } from '../laneManagers';
+import { restAfterExit } from './agentExit';
+import { CODEX_CHAT_BRIEFING } from './briefings';
+import type { ChatLane } from './chatLane';
+import { storeChatOutput } from './chatOutput';
+import { laneOfPanel } from './chatServices';
+import { type ClaudeChatDeps, ClaudeChatLane } from './claudeChatLane';
+import { createStructuredChatLane, type StructuredChatLane } from './structuredChatLane';
+import { relayOrSpawnPtyPanel } from './terminalChat';
+
+/** Added to the system prompt of each turn, where the agent has a place for it. */
+const CHAT_BRIEFINGS: Partial<Record<AgentLane, string>> = { 'codex-sdk': CODEX_CHAT_BRIEFING };
+
+export interface Message {
+  text: string;
+  /** The page's own id of it, under which it waits if it has to. */
+  id: string;
+  /** For this turn only. */
+  model?: string;
+  fastMode?: boolean;
+}
+
+/** Listens to the agents of every lane. Claude Code's manager gets its own queue emptied. */
+export function createChats(services: ClaudeChatDeps): Chats {
+  const claude = new ClaudeChatLane(services);
+  claude.deliverQueuedInput();
+  const structured = new Map<AgentLane, StructuredChatLane>();
+  for (const lane of AGENT_LANES) {
+    const manager = managerOfLane(services, lane);
+    if (manager) storeChatOutput(manager, services);
+    if (isPtyLane(lane)) manager?.on('exit', (exit) => restAfterExit(services, lane, exit));
+    else if (lane !== 'claude-sdk') {
+      const setup = { lane, manager, briefing: CHAT_BRIEFINGS[lane] };
+      structured.set(lane, createStructuredChatLane(services, setup));
+    }
+  }
+  return new Chats(services, claude, structured);
+}
+
+/** The way of a person's words to the agent of a chat, whichever it is and whatever it does at the moment. */
+export class Chats {
+  constructor(
+    private readonly services: ClaudeChatDeps,
+    private readonly claude: ClaudeChatLane,
+    private readonly structured: ReadonlyMap<AgentLane, StructuredChatLane>,
+  ) {}
+
+  laneOf(panel: ToolPanel): ChatLane {
+    return this.structured.get(laneOfPanel(this.services, panel)) ?? this.claude;
+  }
+
+  /** Resolves once the agent has the message, or once it waits for the end of the turn. */
+  async send(panel: ToolPanel, { text, id, ...chosen }: Message): Promise<MessageDelivery> {
+    if (await relayOrSpawnPtyPanel(this.services, panel, text)) return { queued: false };
+    const lane = this.laneOf(panel);
+    if (lane.canQueue && lane.isBusy(panel.id)) {
+      lane.enqueue(panel.id, id, text);
+      return { queued: true };
+    }
+    await lane.startTurn(panel.id, text, chosen);
+    return { queued: false };
+  }
+
+  /** Keeps the message until the turn is over. A terminal takes it at once. */
+  async queue(panel: ToolPanel, { text, id }: Message): Promise<MessageDelivery> {
+    if (await relayOrSpawnPtyPanel(this.services, panel, text)) return { queued: false };
+    this.laneOf(panel).enqueue(panel.id, id, text);
+    return { queued: true };
+  }
+
+  /** Leaves what waits there alone until a person goes on. Comes before the panel's agent is stopped. */
+  hold(panelId: string): void {
+    for (const lane of this.structured.values()) lane.hold(panelId);
+  }
+}

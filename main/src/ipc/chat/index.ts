@@ -1,0 +1,19 @@
+/**
+ * The way of a person's words to the agent of a chat, whichever it is and whatever it does at the moment.
+ *
+ * Start with chats.ts: it knows every lane and picks the one of a chat.
+ *   claudeChatLane.ts      Claude Code through its agent SDK
+ *   structuredChatLane.ts  Codex, OMP and pi: one message is one turn, and what comes in between waits
+ *   launchTurn.ts          what their managers are given with a turn
+ *   terminalChat.ts        agents in a terminal, which are typed to at any time
+ *   terminalFailure.ts     what the session shows when its terminal does not start
+ *   briefings.ts           what agents are told about their place
+ *   chatServices.ts        the lane, the manager and the settings of a chat
+ *   chatOutput.ts          keeps what agents say, agentExit.ts lets their sessions rest
+ *
+ * Imported by the request handlers beside it and by the composition.
+ */
+export { QUICK_CODEX_PTY_BRIEFING, QUICK_OMP_PTY_BRIEFING, QUICK_PTY_BRIEFING } from './briefings';
+export { type ChatServices, laneOfPanel, requireManager, selectedModel } from './chatServices';
+export { type Chats, createChats, type Message } from './chats';
+export { relayOrSpawnPtyPanel } from './terminalChat';

@@ -1,0 +1,130 @@
+import { AGENT_PROVIDER_LABELS, providerForRuntime } from '../../../../shared/agents';
+import type { QueuedInput } from '../../../../shared/types/conversation';
+import type { AgentLane } from '../../services/panelLanes';
+import { untilAccepted } from '../../services/panels/ai/turnAcceptance';
+import type { AbstractCliManager, CliExitEvent } from '../../services/panels/cli/AbstractCliManager';
+import { errorMessage } from '../../utils/errorMessage';
+import { restAfterExit } from './agentExit';
+import type { ChatLane } from './chatLane';
+import { type ChatServices, requireManager } from './chatServices';
+import { continueTurn, spawnTurn } from './launchTurn';
+
+export interface StructuredLane {
+  lane: AgentLane;
+  /** Absent when this run of the program does not have the agent. */
+  manager?: AbstractCliManager;
+  /** Added to the system prompt of each turn. */
+  briefing?: string;
+}
+
+/** A lane whose waiting messages are kept here, since its manager keeps none. */
+export function createStructuredChatLane(services: ChatServices, setup: StructuredLane): StructuredChatLane {
+  const chats = new StructuredChatLane(services, setup);
+  setup.manager?.on('exit', (exit: CliExitEvent) => {
+    if (restAfterExit(services, setup.lane, exit)) chats.flushIfIdle(exit.panelId);
+  });
+  return chats;
+}
+
+export class StructuredChatLane implements ChatLane {
+  readonly canQueue = true;
+  private readonly label: string;
+  /** A panel without waiting messages has no entry. */
+  private readonly queues = new Map<string, QueuedInput[]>();
+  /** Panels whose agent does not have its message yet. */
+  private readonly starting = new Set<string>();
+  /** Panels whose agent somebody has stopped: what waits there stays until that person goes on. */
+  private readonly held = new Set<string>();
+
+  constructor(
+    private readonly services: ChatServices,
+    private readonly setup: StructuredLane,
+  ) {
+    this.label = AGENT_PROVIDER_LABELS[providerForRuntime(setup.lane)];
+  }
+
+  isBusy(panelId: string): boolean {
+    return this.starting.has(panelId) || (this.setup.manager?.isPanelRunning(panelId) ?? false);
+  }
+
+  async startTurn(panelId: string, prompt: string, chosen?: { model?: string }): Promise<void> {
+    const { panelManager, sessionManager, logger } = this.services;
+    const { lane, briefing } = this.setup;
+    const panel = panelManager.getPanel(panelId);
+    const session = panel && sessionManager.getDbSession(panel.sessionId);
+    if (!panel || !session) throw new Error(`Panel ${panelId} not found`);
+    const manager = requireManager(this.services, lane);
+    const launch = lane === 'pi-sdk' ? continueTurn : spawnTurn;
+    const turn = { panel, session, prompt, briefing, model: chosen?.model };
+
+    const statusBefore = sessionManager.getSession(session.id)?.status;
+    this.starting.add(panelId);
+    this.held.delete(panelId);
+    sessionManager.updateSession(session.id, { status: 'running' });
+    try {
+      await untilAccepted(manager, panelId, () => launch(this.services, manager, turn), {
+        onAccepted: () => sessionManager.addPanelConversationMessage(panelId, 'user', prompt),
+        onLateFailure: (error) =>
+          logger.error(`[IPC] A ${this.label} turn of ${panelId} failed:`, { error: errorMessage(error) }),
+      });
+    } catch (error) {
+      sessionManager.updateSession(session.id, { status: statusBefore });
+      throw error;
+    } finally {
+      this.starting.delete(panelId);
+    }
+  }
+
+  enqueue(panelId: string, id: string, text: string): void {
+    this.queues.set(panelId, [...this.listQueued(panelId), { id, text: text.trim() }]);
+    this.held.delete(panelId);
+    this.flushIfIdle(panelId); // the turn may have ended since the caller looked
+  }
+
+  /** Comes before the agent is stopped, or its end would begin the next turn. */
+  hold(panelId: string): void {
+    this.held.add(panelId);
+  }
+
+  listQueued(panelId: string): QueuedInput[] {
+    return [...(this.queues.get(panelId) ?? [])];
+  }
+
+  dequeue(panelId: string, id: string): boolean {
+    const queue = this.listQueued(panelId);
+    const rest = queue.filter((entry) => entry.id !== id);
+    if (rest.length > 0) this.queues.set(panelId, rest);
+    else this.queues.delete(panelId);
+    return rest.length < queue.length;
+  }
+
+  /** Sends what waits, as one message. */
+  flushIfIdle(panelId: string): void {
+    const waiting = this.listQueued(panelId);
+    if (!this.setup.manager || this.mustWait(panelId) || waiting.length === 0) return;
+    this.queues.delete(panelId); // first, so that nothing is sent twice
+    // The turn that has just ended still holds the agent's place until its caller has returned.
+    setImmediate(async () => {
+      // Whoever was faster takes the messages along at the end of their turn.
+      if (this.mustWait(panelId)) return this.putBack(panelId, waiting);
+      try {
+        await this.startTurn(panelId, waiting.map(({ text }) => text).join('\n\n'));
+      } catch (error) {
+        const reason = { error: errorMessage(error) };
+        this.services.logger.error(
+          `[IPC] ${this.label} panel-input queue delivery failed for ${panelId}:`,
+          reason,
+        );
+        this.putBack(panelId, waiting);
+      }
+    });
+  }
+
+  private mustWait(panelId: string): boolean {
+    return this.held.has(panelId) || this.isBusy(panelId);
+  }
+
+  private putBack(panelId: string, entries: QueuedInput[]): void {
+    this.queues.set(panelId, [...entries, ...this.listQueued(panelId)]);
+  }
+}

@@ -1,0 +1,121 @@
+import { hasCwdString, type ToolPanel } from '../../../shared/types/panels';
+import type { ClaudePanelManager } from '../services/panels/claude';
+import type { PanelStoppers } from '../services/sessionManager';
+import type { TerminalPanelManager } from '../services/terminals';
+import type { Messaging } from '../shell';
+import { inBackground } from '../utils/background';
+import { type ChatServices, relayOrSpawnPtyPanel } from './chat';
+import { answeringWithReason, answerRequests, refuse } from './requests';
+import type { StopSessionAgents } from './sessionAgents';
+
+export interface PanelHandlerDeps extends ChatServices {
+  terminalPanelManager: Pick<TerminalPanelManager, 'initializeTerminal' | 'isTerminalInitialized'>;
+  claudePanelManager: Pick<ClaudePanelManager, 'registerPanel'>;
+  panelStoppers: PanelStoppers;
+  stopSessionAgents: StopSessionAgents;
+}
+
+/** The tabs of a session. */
+export function registerPanelHandlers(messaging: Pick<Messaging, 'handle'>, deps: PanelHandlerDeps): void {
+  const { panelManager, sessionManager, terminalPanelManager, logger } = deps;
+
+  answerRequests(messaging, {
+    'panels:create': (request) =>
+      answeringWithReason(logger, 'Failed to create panel', async () => {
+        const panel = await panelManager.createPanel(request);
+        if (panel.type === 'claude') openChat(panel);
+        return { success: true, data: panel };
+      }),
+
+    'panels:update': (panelId, changes) =>
+      answeringWithReason(logger, 'Failed to update panel', async () => {
+        await panelManager.updatePanel(panelId, changes);
+        return { success: true };
+      }),
+
+    'panels:list': (sessionId) =>
+      answeringWithReason(logger, 'Failed to list panels', () => ({
+        success: true,
+        data: panelManager.getPanelsForSession(sessionId),
+      })),
+
+    'panels:set-active': (sessionId, panelId) =>
+      answeringWithReason(logger, 'Failed to set active panel', async () => {
+        await panelManager.setActivePanel(sessionId, panelId);
+        return { success: true };
+      }),
+
+    'panels:delete': (panelId) =>
+      answeringWithReason(logger, 'Failed to delete panel', async () => {
+        const panel = panelManager.getPanel(panelId);
+        if (!panel) return refuse('Panel not found');
+        if (panel.metadata.permanent) return refuse('This panel cannot be closed');
+        const session = sessionManager.getDbSession(panel.sessionId);
+        if (session) await deps.stopSessionAgents(session, [panel]);
+        await deps.panelStoppers[panel.type]?.(panelId);
+        await panelManager.deletePanel(panelId);
+        return { success: true };
+      }),
+
+    'panels:initialize': async (panelId, options) => {
+      const panel = panelManager.getPanel(panelId);
+      if (!panel) throw new Error(`Panel ${panelId} not found`);
+      if (!panel.state.hasBeenViewed) {
+        await panelManager.updatePanel(panelId, { state: { ...panel.state, hasBeenViewed: true } });
+      }
+      if (panel.type === 'terminal') await startTerminal(panel, options?.cwd);
+      return true;
+    },
+
+    'panels:checkInitialized': async (panelId) => {
+      const panel = panelManager.getPanel(panelId);
+      switch (panel?.type) {
+        case 'terminal':
+          return terminalPanelManager.isTerminalInitialized(panelId);
+        case 'diff':
+          return true; // nothing runs behind it
+        case 'claude':
+          return panel.state.customState['isInitialized'] === true;
+        default:
+          return false;
+      }
+    },
+
+    'panels:clearUnviewedContent': (panelId) =>
+      answeringWithReason(logger, 'Failed to clear unviewed content', async () => {
+        const panel = panelManager.getPanel(panelId);
+        if (!panel) return refuse('Panel not found');
+        if (panel.type === 'claude') await panelManager.updateCustomState(panelId, seen);
+        return { success: true };
+      }),
+  });
+
+  /** A chat in a terminal gets its agent at once, so that it can be typed to. */
+  function openChat(panel: ToolPanel): void {
+    deps.claudePanelManager.registerPanel(panel.id, panel.sessionId, panel.state.customState);
+    inBackground(`[IPC] The terminal of the new chat ${panel.id}`, logger, () =>
+      relayOrSpawnPtyPanel(deps, panel, null),
+    );
+  }
+
+  /** The folder of its first start stays its own, whatever the page offers later. */
+  async function startTerminal(panel: ToolPanel, offered: string | undefined): Promise<void> {
+    const { customState } = panel.state;
+    if (hasCwdString(customState)) {
+      return terminalPanelManager.initializeTerminal(panel, customState.cwd);
+    }
+    const cwd = offered || process.cwd();
+    await panelManager.updateCustomState(panel.id, (state) => ({ ...state, cwd }));
+    await terminalPanelManager.initializeTerminal(panel, cwd);
+  }
+}
+
+function seen(state: Record<string, unknown>): Record<string, unknown> {
+  const { panelStatus } = state;
+  return {
+    ...state,
+    hasUnviewedContent: false,
+    panelStatus: panelStatus === 'completed_unviewed' ? 'stopped' : panelStatus,
+    lastActivityTime: new Date().toISOString(),
+  };
+}
