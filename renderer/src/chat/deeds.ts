@@ -1,0 +1,150 @@
+import type { ToolCall } from '../../../shared/types/unifiedMessage';
+import { isRecord } from '../../../shared/utils/isRecord';
+
+/** What an agent did with one tool call, whatever the tool is called. */
+export type Deed =
+  | { kind: 'look'; files: readonly string[]; searchedFor?: string; page?: string }
+  | ({ kind: 'change'; files: readonly string[]; isNew: boolean } & LineCounts)
+  | { kind: 'run'; command: string }
+  | { kind: 'commit'; subject: string }
+  | { kind: 'delegate'; helper: string; task: string }
+  | { kind: 'ask'; question: string }
+  | { kind: 'use'; tool: string; of?: string }
+  /** Keeping its list of steps, or looking for tools. Nobody needs to read that. */
+  | { kind: 'housekeeping' };
+
+export interface LineCounts {
+  added: number;
+  removed: number;
+}
+
+type ToolInput = Readonly<Record<string, unknown>>;
+
+export function deedOf({ name, input }: Pick<ToolCall, 'name' | 'input'>): Deed {
+  return READERS[name.toLowerCase()]?.(input) ?? useOf(name);
+}
+
+const READERS: Record<string, (input: ToolInput) => Deed> = {
+  read: (input) => ({ kind: 'look', files: [fileIn(input)] }),
+  notebookread: (input) => ({ kind: 'look', files: [fileIn(input)] }),
+  ls: (input) => ({ kind: 'look', files: [], searchedFor: textIn(input, 'path') }),
+  glob: (input) => ({ kind: 'look', files: [], searchedFor: textIn(input, 'pattern') }),
+  grep: (input) => ({ kind: 'look', files: [], searchedFor: textIn(input, 'pattern') }),
+  websearch: (input) => ({ kind: 'look', files: [], searchedFor: textIn(input, 'query') }),
+  webfetch: (input) => ({ kind: 'look', files: [], page: textIn(input, 'url') }),
+  bash: (input) => commandDeed(textIn(input, 'command')),
+  edit: changeOf,
+  multiedit: changeOf,
+  notebookedit: changeOf,
+  write: (input) => {
+    const lines = linesOf(textIn(input, 'content')).length;
+    return { kind: 'change', files: [fileIn(input)], isNew: true, added: lines, removed: 0 };
+  },
+  agent: delegation,
+  task: delegation,
+  askuserquestion: ({ questions }) => {
+    const [first] = Array.isArray(questions) ? questions : [];
+    return { kind: 'ask', question: isRecord(first) ? textIn(first, 'question') : 'Something' };
+  },
+  ...Object.fromEntries(
+    ['taskcreate', 'taskupdate', 'tasklist', 'taskget', 'todowrite', 'todo', 'toolsearch'].map((name) => [
+      name,
+      () => ({ kind: 'housekeeping' }) as const,
+    ]),
+  ),
+};
+
+function changeOf(input: ToolInput): Deed {
+  const { edits, changes } = input;
+  // Codex hands over patches, one for each file.
+  const patches = Array.isArray(changes) ? changes.filter(isRecord) : [];
+  if (patches.length > 0) {
+    const counts = patches.map((patch) => countPatch(textIn(patch, 'diff')));
+    return { kind: 'change', files: patches.map(fileIn), isNew: false, ...sumOf(counts) };
+  }
+  const replaced = Array.isArray(edits) ? edits.filter(isRecord) : [input];
+  return { kind: 'change', files: [fileIn(input)], isNew: false, ...sumOf(replaced.map(countReplaced)) };
+}
+
+/** Lines that both texts begin or end with have not changed. */
+function countReplaced(edit: ToolInput): LineCounts {
+  const before = linesOf(textIn(edit, 'old_string'));
+  const after = linesOf(textIn(edit, 'new_string') || textIn(edit, 'new_source'));
+  const shorter = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < shorter && before[start] === after[start]) start++;
+  let end = 0;
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++;
+  return { added: after.length - start - end, removed: before.length - start - end };
+}
+
+function countPatch(patch: string): LineCounts {
+  const lines = linesOf(patch);
+  return {
+    added: lines.filter((line) => /^\+(?!\+\+ )/.test(line)).length,
+    removed: lines.filter((line) => /^-(?!-- )/.test(line)).length,
+  };
+}
+
+export function sumOf(counts: readonly LineCounts[]): LineCounts {
+  return {
+    added: counts.reduce((sum, { added }) => sum + added, 0),
+    removed: counts.reduce((sum, { removed }) => sum + removed, 0),
+  };
+}
+
+function delegation(input: ToolInput): Deed {
+  return {
+    kind: 'delegate',
+    helper: helperName(textIn(input, 'subagent_type')),
+    task: textIn(input, 'description'),
+  };
+}
+
+/** "halvoran-test-writer" is the "Test writer". */
+function helperName(type: string): string {
+  const words = type.replace(/^halvoran-/, '').replaceAll('-', ' ');
+  if (!words || words === 'general purpose') return 'A helper';
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}
+
+const COMMIT = /\bgit\b[^&|;]*\bcommit\b/;
+const MESSAGE = /(?:-[a-z]*m|--message)[= ]*(?:"\$\(cat <<'?EOF'?\n\s*([^\n]+)|"([^"\n]+)|'([^'\n]+))/;
+
+function commandDeed(whole: string): Deed {
+  const command = whole.trim().replace(/^cd [^&;\n]+(?:&&|;|\n)\s*/, '');
+  if (COMMIT.test(command)) {
+    const [, heredoc, double, single] = MESSAGE.exec(command) ?? [];
+    return { kind: 'commit', subject: (heredoc ?? double ?? single ?? '').trim() };
+  }
+  return isLooking(command) ? { kind: 'look', files: [], searchedFor: command } : { kind: 'run', command };
+}
+
+const LOOKING =
+  /^\s*(?:ls|cat|head|tail|grep|rg|find|fd|tree|pwd|wc|stat|file|which|echo|sed -n|sort|uniq|cut|git (?:-C \S+ )?(?:status|log|diff|show|blame|branch|grep|ls-files|rev-parse))\b/;
+
+/** Good enough to say what it was; nothing is decided by it. */
+function isLooking(command: string): boolean {
+  return (
+    !/>\s*[^&\s]/.test(command.replaceAll('/dev/null', '&')) &&
+    command.split(/&&|\|\||[;|\n]/).every((part) => LOOKING.test(part))
+  );
+}
+
+/** Tools of other servers are called "mcp__server__tool". */
+function useOf(name: string): Deed {
+  const [, of, tool] = /^mcp__(.+?)__?(.+)$/.exec(name) ?? [];
+  return tool ? { kind: 'use', tool, of } : { kind: 'use', tool: name };
+}
+
+function fileIn(input: ToolInput): string {
+  const path = textIn(input, 'file_path') || textIn(input, 'path') || textIn(input, 'notebook_path');
+  return path.split(/[\\/]/).pop() || 'a file';
+}
+
+function textIn(input: ToolInput, field: string): string {
+  const value = input[field];
+  return typeof value === 'string' ? value : '';
+}
+
+const linesOf = (text: string): string[] => (text ? text.replace(/\n$/, '').split('\n') : []);

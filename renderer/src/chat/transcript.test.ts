@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest';
+import type { TranscriptEntry, TranscriptPage } from '../../../shared/types/conversation';
+import type { ChatItem } from './foldTurn';
+import { Transcript, type TranscriptSource } from './transcript';
+
+type Handlers = Parameters<TranscriptSource['follow']>[0];
+
+const entry = (position: number, role: 'user' | 'assistant', ...segments: TranscriptEntry['segments']) => ({
+  id: `output-${position}`,
+  role,
+  timestamp: '2027-01-01T00:00:00Z',
+  segments,
+  position,
+});
+const text = (content: string) => ({ type: 'text', content }) as const;
+const call = () =>
+  ({
+    type: 'tool_call',
+    tool: { id: 'make', name: 'Bash', input: { command: 'make' }, status: 'pending' },
+  }) as const;
+
+/** A chat whose pages are answered when the test says so. */
+function followed() {
+  const answers: ((page: TranscriptPage) => void)[] = [];
+  const asked: (number | undefined)[] = [];
+  let heard: Handlers = { onOutput: () => {}, onPrompt: () => {} };
+  const transcript = new Transcript(
+    {
+      read: (before) => {
+        asked.push(before);
+        return new Promise((resolve) => answers.push(resolve));
+      },
+      follow: (handlers) => {
+        heard = handlers;
+        return () => {};
+      },
+    },
+    () => {},
+  );
+  transcript.open();
+  return {
+    transcript,
+    asked,
+    answer: async (before: number | null, ...entries: TranscriptEntry[]) => {
+      answers.shift()?.({ entries, before });
+      await Promise.resolve();
+      await Promise.resolve();
+    },
+    hear: (data: unknown) =>
+      heard.onOutput({ sessionId: 's', panelId: 'p', type: 'json', data, timestamp: '2027-01-01T00:00:09Z' }),
+    ask: (prompt: string) => heard.onPrompt(prompt),
+    rows: () => transcript.view().items.map(inShort),
+  };
+}
+
+const inShort = (item: ChatItem) =>
+  item.kind === 'work' ? item.calls.map(({ name, status }) => `${name} ${status}`).join(', ') : item.text;
+
+const said = (words: string) => ({
+  type: 'assistant',
+  message: { id: 'm', content: [{ type: 'text', text: words }] },
+});
+const writes = (event: object) => ({ type: 'stream_event', event });
+const delta = (words: string) => writes({ type: 'content_block_delta', delta: { text: words } });
+
+test('a chat is taken over where it was read, without a gap and without saying anything twice', async () => {
+  const { answer, hear, ask, rows, transcript } = followed();
+  hear(said('First.')); // the page that is on its way holds it
+  await answer(null, entry(0, 'user', text('Go')), entry(0, 'assistant', text('First.'), call()));
+  expect(rows()).toEqual(['Go', 'First.', 'Bash pending']);
+
+  ask('And then?');
+  hear({
+    type: 'user',
+    message: { content: [{ type: 'tool_result', tool_use_id: 'make', content: 'ok' }] },
+  });
+  expect(rows()).toEqual(['Go', 'First.', 'Bash success', 'And then?']);
+
+  hear(delta('lost its beginning'));
+  expect(transcript.writing).toBe('');
+  hear(writes({ type: 'content_block_start' }));
+  hear(delta('Sec'));
+  hear(delta('ond.'));
+  expect(transcript.writing).toBe('Second.');
+  hear(said('Second.'));
+  expect([rows().at(-1), transcript.writing]).toEqual(['Second.', '']);
+});
+
+test('older pages come in front, down to the place that is looked for', async () => {
+  const { answer, asked, rows, transcript } = followed();
+  await answer(80, entry(80, 'user', text('newest')));
+  const found = transcript.readDownTo(12);
+  await answer(40, entry(40, 'user', text('older')));
+  await answer(10, entry(10, 'user', text('oldest')), entry(12, 'assistant', text('here')));
+  expect(await found).toMatchObject({ text: 'here' });
+  expect(asked).toEqual([undefined, 80, 40]);
+  expect(rows()).toEqual(['oldest', 'here', 'older', 'newest']);
+  expect(transcript.view().hasOlder).toBe(true);
+});

@@ -1,0 +1,207 @@
+import { MessageProjection, projectOutput } from '../../../shared/streamParser';
+import type { TranscriptEntry, TranscriptPage } from '../../../shared/types/conversation';
+import type { SessionOutputRecord } from '../../../shared/types/session';
+import type { ToolCall, UnifiedMessage } from '../../../shared/types/unifiedMessage';
+import { isRecord } from '../../../shared/utils/isRecord';
+import { type ChatItem, foldTurn } from './foldTurn';
+
+export interface TranscriptSource {
+  /** The newest page or, with `before`, the one that ends there. */
+  read: (before?: number) => Promise<TranscriptPage>;
+  /** Tells of everything that comes from now on. Answers the way to stop. */
+  follow: (handlers: {
+    onOutput: (output: SessionOutputRecord) => void;
+    onPrompt: (text: string) => void;
+  }) => () => void;
+}
+
+export interface TranscriptView {
+  state: 'loading' | 'ready' | 'failed';
+  failure?: unknown;
+  items: readonly ChatItem[];
+  /** The chat began before the first item. */
+  hasOlder: boolean;
+  lastOutputAt?: number;
+}
+
+/** Those that were read have a place; those that came live do not know theirs. */
+type Message = UnifiedMessage & Partial<Pick<TranscriptEntry, 'position'>>;
+
+interface Turn {
+  messages: Message[];
+  /** Its rows, once nothing can change them any more. */
+  settled?: readonly ChatItem[];
+}
+
+/** One chat as far as it was read, from its end backwards, and live from there on. */
+export class Transcript {
+  /** What the agent is writing at this moment. It comes again whole when it is finished. */
+  writing = '';
+  /** False while the beginning of what it writes is not known. */
+  private hasBeginning = false;
+  private turns: Turn[] = [];
+  private projection = new MessageProjection('');
+  private before: number | null = null;
+  private state: TranscriptView['state'] = 'loading';
+  private failure: unknown;
+  private lastOutputAt: number | undefined;
+  private shown: TranscriptView | undefined;
+  private reading: Promise<void> | undefined;
+  private stopFollowing: (() => void) | undefined;
+  private liveCount = 0;
+
+  /** `onChange` is told of every change, and of what is being written apart from the rest. */
+  constructor(
+    private readonly source: TranscriptSource,
+    private readonly onChange: (what: 'items' | 'writing') => void,
+  ) {}
+
+  open(): void {
+    this.stopFollowing ??= this.source.follow({
+      onOutput: (output) => this.state === 'ready' && this.add(output),
+      onPrompt: (text) => this.state === 'ready' && this.addPrompt(text),
+    });
+    void this.readAgain();
+  }
+
+  close(): void {
+    this.stopFollowing?.();
+    this.stopFollowing = undefined;
+  }
+
+  /** Stays the same until something changes. */
+  view = (): TranscriptView => {
+    this.shown ??= {
+      state: this.state,
+      failure: this.failure,
+      items: this.turns.flatMap((turn, index) => this.itemsOf(turn, index === this.turns.length - 1)),
+      hasOlder: this.before !== null,
+      lastOutputAt: this.lastOutputAt,
+    };
+    return this.shown;
+  };
+
+  /** The newest page anew. What the agent said before the answer is in it, so that is dropped until then. */
+  async readAgain(): Promise<void> {
+    try {
+      const page = await this.source.read();
+      this.projection = new MessageProjection('');
+      this.projection.resume(page.entries);
+      this.turns = toTurns(page.entries);
+      this.before = page.before;
+      this.writing = '';
+      this.hasBeginning = false;
+      this.state = 'ready';
+    } catch (error) {
+      this.failure = error;
+      this.state = 'failed';
+    }
+    this.changed();
+  }
+
+  /** Puts the page before the first one in front. */
+  readOlder(): Promise<void> {
+    const { before } = this;
+    if (before === null) return Promise.resolve();
+    this.reading ??= this.source.read(before).then(
+      (page) => {
+        this.reading = undefined;
+        if (this.before !== before) return; // the chat was read anew meanwhile
+        this.turns = [...toTurns(page.entries), ...this.turns];
+        this.before = page.before;
+        this.changed();
+      },
+      () => {
+        this.reading = undefined; // scrolling on tries again
+      },
+    );
+    return this.reading;
+  }
+
+  /** Everything before this place of the chat is read as well. Answers the row that stands there. */
+  async readDownTo(position: number): Promise<ChatItem | undefined> {
+    while (this.before !== null && this.before > position) {
+      const { before } = this;
+      await this.readOlder();
+      if (this.before === before) return undefined; // it cannot be read now
+    }
+    const message = this.turns
+      .flatMap(({ messages }) => messages)
+      .findLast((candidate) => candidate.position !== undefined && candidate.position <= position);
+    return this.view().items.find(({ id }) => message && id.startsWith(`${message.id}:`));
+  }
+
+  private add(output: SessionOutputRecord): void {
+    this.lastOutputAt = Date.now();
+    const { data } = output;
+    if (isRecord(data) && data.type === 'stream_event') return this.write(data);
+    const message = projectOutput(this.projection, output);
+    if (isRecord(data) && data.type === 'assistant' && !data.parent_tool_use_id) this.writing = '';
+    // The user's turns come as prompts. Some agents say them again.
+    if (message && message.role !== 'user') {
+      this.lastTurn().messages.push({ ...message, id: this.nextId() });
+    }
+    this.changed();
+  }
+
+  private addPrompt(content: string): void {
+    const timestamp = new Date().toISOString();
+    const prompt: Message = {
+      id: this.nextId(),
+      role: 'user',
+      timestamp,
+      segments: [{ type: 'text', content }],
+    };
+    this.turns.push({ messages: [prompt] });
+    this.changed();
+  }
+
+  private nextId(): string {
+    this.liveCount += 1;
+    return `live-${this.liveCount}`;
+  }
+
+  private write({ event, parent_tool_use_id }: Record<string, unknown>): void {
+    if (!isRecord(event) || parent_tool_use_id) return;
+    const { type, delta } = event;
+    if (type === 'content_block_start') {
+      this.writing = '';
+      this.hasBeginning = true;
+    } else if (this.hasBeginning && isRecord(delta) && typeof delta.text === 'string') {
+      this.writing += delta.text;
+    } else return;
+    this.onChange('writing');
+  }
+
+  private lastTurn(): Turn {
+    const last = this.turns.at(-1) ?? { messages: [] };
+    if (this.turns.length === 0) this.turns.push(last);
+    return last;
+  }
+
+  private itemsOf(turn: Turn, isLast: boolean): readonly ChatItem[] {
+    if (turn.settled) return turn.settled;
+    const items = foldTurn(turn.messages);
+    if (!isLast && !items.some(hasOpenCall)) turn.settled = items;
+    return items;
+  }
+
+  private changed(): void {
+    this.shown = undefined;
+    this.onChange('items');
+  }
+}
+
+/** A new one begins with each prompt. */
+function toTurns(messages: readonly Message[]): Turn[] {
+  const turns: Turn[] = [];
+  for (const message of messages) {
+    if (message.role === 'user' || turns.length === 0) turns.push({ messages: [] });
+    turns.at(-1)?.messages.push(message);
+  }
+  return turns;
+}
+
+const hasOpenCall = (item: ChatItem): boolean => item.kind === 'work' && item.calls.some(isOpenCall);
+
+export const isOpenCall = ({ status }: ToolCall): boolean => status === 'pending';

@@ -1,0 +1,81 @@
+import { useCallback, useContext, useSyncExternalStore } from 'react';
+import { openEnvelope } from '../data/answers';
+import { mainProcess } from '../data/mainProcess';
+import { paints } from '../data/paintSchedule';
+import { PaceContext } from '../data/store';
+import { Transcript, type TranscriptSource, type TranscriptView } from './transcript';
+
+/** The chats that somebody looks at, by panel. */
+const openChats = new Map<string, OpenChat>();
+
+/** A transcript with everybody who shows it; read while there is somebody. */
+class OpenChat {
+  readonly transcript: Transcript;
+  private readonly listeners = { items: new Set<() => void>(), writing: new Set<() => void>() };
+
+  constructor(private readonly panelId: string) {
+    this.transcript = new Transcript(sourceOf(panelId), (what) => {
+      // With the rows, what was being written is finished.
+      for (const notify of this.listeners.writing) notify();
+      if (what === 'items') for (const notify of this.listeners.items) notify();
+    });
+  }
+
+  listen(what: keyof typeof this.listeners, notify: () => void): () => void {
+    if (this.isUnused) this.transcript.open();
+    this.listeners[what].add(notify);
+    return () => {
+      this.listeners[what].delete(notify);
+      // Whoever only changes places listens again at once.
+      queueMicrotask(() => {
+        if (!this.isUnused || openChats.get(this.panelId) !== this) return;
+        this.transcript.close();
+        openChats.delete(this.panelId);
+      });
+    };
+  }
+
+  private get isUnused(): boolean {
+    return this.listeners.items.size + this.listeners.writing.size === 0;
+  }
+}
+
+function openChat(panelId: string): OpenChat {
+  const chat = openChats.get(panelId) ?? new OpenChat(panelId);
+  openChats.set(panelId, chat);
+  return chat;
+}
+
+export const transcriptOf = (panelId: string): Transcript => openChat(panelId).transcript;
+
+/** The chat's rows, painted at the pace of the screen they stand on. */
+export function useTranscript(panelId: string): TranscriptView {
+  return useSyncExternalStore(useListening(panelId, 'items'), transcriptOf(panelId).view);
+}
+
+/** What the agent is writing, several times a frame and painted once. */
+export function useWriting(panelId: string): string {
+  return useSyncExternalStore(useListening(panelId, 'writing'), () => transcriptOf(panelId).writing);
+}
+
+function useListening(panelId: string, what: 'items' | 'writing') {
+  const pace = useContext(PaceContext);
+  return useCallback(
+    (listener: () => void) => openChat(panelId).listen(what, () => paints.request(listener, pace)),
+    [panelId, what, pace],
+  );
+}
+
+const sourceOf = (panelId: string): TranscriptSource => ({
+  read: async (before) => openEnvelope(await mainProcess.sessions.getTranscript.query({ panelId, before })),
+  follow: ({ onOutput, onPrompt }) => {
+    const { sessions, panels } = window.desktopApi;
+    const stops = [
+      sessions.onOutput((output) => output.panelId === panelId && onOutput(output)),
+      panels.onPromptAdded((prompt) => prompt.panelId === panelId && onPrompt(prompt.content)),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  },
+});

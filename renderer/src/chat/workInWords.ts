@@ -1,0 +1,149 @@
+import type { ToolCall } from '../../../shared/types/unifiedMessage';
+import { type Deed, deedOf, type LineCounts, sumOf } from './deeds';
+import { testOutcome } from './testOutcome';
+
+/** A stretch of a sentence; names stand out. */
+export interface Piece {
+  text: string;
+  isName?: boolean;
+}
+
+export interface WorkInWords {
+  pieces: readonly Piece[];
+  lines: LineCounts;
+}
+
+type DeedOf<Kind extends Deed['kind']> = Extract<Deed, { kind: Kind }>;
+
+/** What came of some calls of one kind: "Edited sender.ts +38 −21". */
+export function pastWork(calls: readonly ToolCall[]): WorkInWords {
+  const deeds = calls.map(deedOf);
+  const kind = workKind(deeds);
+  const alike = deeds.filter((deed) => deed.kind === kind);
+  const lastAlike = calls.findLast((_, index) => deeds[index]?.kind === kind);
+  return {
+    pieces: PAST[kind](alike as never, lastAlike?.result?.content ?? ''),
+    lines: sumOf(alike.filter((deed) => deed.kind === 'change')),
+  };
+}
+
+/** What the calls were for; what was looked up on the way does not count. */
+const workKind = (deeds: readonly Deed[]): Deed['kind'] =>
+  deeds.find(({ kind }) => kind !== 'look')?.kind ?? 'look';
+
+const PAST: { [Kind in Deed['kind']]: (deeds: DeedOf<Kind>[], output: string) => Piece[] } = {
+  look: (deeds) => {
+    const files = distinct(deeds.flatMap((deed) => deed.files));
+    const searches = deeds.flatMap(({ searchedFor }) => searchedFor ?? []);
+    const pages = distinct(deeds.flatMap(({ page }) => page ?? []));
+    return sentence([
+      files.length > 0 && [{ text: 'Read ' }, ...named(files, 1, 'files')],
+      pages.length > 0 && [{ text: 'Opened ' }, ...named(pages, 1, 'pages')],
+      searches.length === 1 && files.length + pages.length === 0
+        ? [{ text: 'Searched for ' }, { text: searches[0] ?? '', isName: true }]
+        : searches.length > 0 && [{ text: `Searched ${times(searches.length)}` }],
+    ]);
+  },
+  change: (deeds) => [
+    { text: deeds.every(({ isNew }) => isNew) ? 'Wrote ' : 'Edited ' },
+    ...named(distinct(deeds.flatMap(({ files }) => files)), 3, 'files'),
+  ],
+  run: (deeds, output) => {
+    const commands = distinct(deeds.map(({ command }) => command));
+    const repeated = commands.length === 1 && deeds.length > 1 ? ` ${times(deeds.length)}` : '';
+    const outcome = testOutcome(output);
+    return [
+      { text: 'Ran ' },
+      ...named(commands.map(firstLine), 2, 'commands'),
+      { text: repeated + (outcome ? `, ${outcome}` : '') },
+    ];
+  },
+  commit: (deeds) => [
+    { text: 'Committed ' },
+    ...named(
+      deeds.map(({ subject }) => subject || 'the changes'),
+      1,
+      'times',
+    ),
+  ],
+  delegate: ([first, ...more]) =>
+    more.length > 0
+      ? [{ text: `${more.length + 1} helpers finished` }]
+      : [{ text: `${first?.helper} finished ` }, { text: first?.task ?? '', isName: true }],
+  ask: (deeds) => [
+    { text: 'Asked ' },
+    ...named(
+      deeds.map(({ question }) => question),
+      1,
+      'questions',
+    ),
+  ],
+  use: (deeds) => {
+    const [{ tool, of } = { tool: '' }] = deeds;
+    const isOne = deeds.every((deed) => deed.tool === tool);
+    return isOne
+      ? [{ text: 'Used ' }, { text: tool, isName: true }, { text: of ? ` of ${of}` : '' }]
+      : [{ text: `Used ${deeds.length} tools` }];
+  },
+  housekeeping: () => [{ text: 'Went through its steps' }],
+};
+
+/** What the agent does with this call right now: "Running pnpm test". */
+export function presentWork(call: ToolCall): Piece[] {
+  const deed = deedOf(call);
+  switch (deed.kind) {
+    case 'look':
+      return doing(
+        deed.files[0] || deed.page ? 'Reading' : 'Searching for',
+        deed.files[0] ?? deed.page ?? deed.searchedFor,
+      );
+    case 'change':
+      return doing(deed.isNew ? 'Writing' : 'Editing', deed.files[0]);
+    case 'run':
+      return doing('Running', firstLine(deed.command));
+    case 'commit':
+      return doing('Committing', deed.subject);
+    case 'delegate': {
+      const newest = call.childToolCalls?.at(-1);
+      if (!newest) return [{ text: `${deed.helper} begins ` }, { text: deed.task, isName: true }];
+      const [verb, ...rest] = presentWork(newest);
+      return [
+        { text: `${deed.helper} is ${verb?.text.charAt(0).toLowerCase()}${verb?.text.slice(1)}` },
+        ...rest,
+      ];
+    }
+    case 'ask':
+      return doing('Asking', deed.question);
+    case 'use':
+      return doing('Using', deed.tool);
+    case 'housekeeping':
+      return [{ text: 'Going through its steps' }];
+  }
+}
+
+const doing = (verb: string, what = ''): Piece[] => [{ text: `${verb} ` }, { text: what, isName: true }];
+
+/** "a, b and c", or their number when there are more than `most`. */
+function named(names: readonly string[], most: number, plural: string): Piece[] {
+  if (names.length > most) return [{ text: `${names.length} ${plural}` }];
+  return names.flatMap((text, index) => {
+    const joint = index === 0 ? '' : index === names.length - 1 ? ' and ' : ', ';
+    return [...(joint ? [{ text: joint }] : []), { text, isName: true }];
+  });
+}
+
+/** Joined by commas, the first one with its capital letter. */
+function sentence(parts: readonly (Piece[] | false)[]): Piece[] {
+  return parts
+    .filter((part) => part !== false)
+    .flatMap(([first, ...rest], index) =>
+      index === 0 || !first
+        ? [...(first ? [first] : []), ...rest]
+        : [{ ...first, text: `, ${first.text.charAt(0).toLowerCase()}${first.text.slice(1)}` }, ...rest],
+    );
+}
+
+const WORDS = ['', 'once', 'twice', 'three times', 'four times'];
+const times = (count: number): string => WORDS[count] ?? `${count} times`;
+const firstLine = (text: string): string => text.split('\n')[0] ?? '';
+const distinct = (names: readonly string[]): string[] => [...new Set(names)];
