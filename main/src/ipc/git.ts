@@ -4,43 +4,26 @@
  *
  *   combinedDiff       what changed, and since when; worktreeDiff reads it
  *   comparisonBases    what the changes can be compared with
- *   landing            how the work reaches the main branch
+ *   commitAll          what a commit takes along
+ *   landing            how the work reaches the main branch, and what happens around it
  *   closeOut           what runs, tasks and sprints learn of that
  */
-import type { PanelEvent } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
-import type { MarkCompleteResult } from '../../../shared/types/sessionGit';
 import type { Project } from '../database';
 import type { SessionGitOpsLike } from '../orchestrator/rpc/contracts/sessionGitOps';
-import {
-  selectSessionBatchIds,
-  selectSessionRuns,
-  stampSessionRunsCompleted,
-} from '../orchestrator/sessionRunOutcomes';
-import type { PushToPage } from '../pushToPage';
-import {
-  askGit,
-  checkedOutBranch,
-  gitErrorText,
-  isPartOfOtherCheckout,
-  isRepositoryRoot,
-  listConflictedFiles,
-} from '../services/git';
+import { askGit, checkedOutBranch, isPartOfOtherCheckout, isRepositoryRoot } from '../services/git';
 import { getCurrentBranch } from '../services/gitPlumbingCommands';
 import type { GitStatusManager } from '../services/gitStatusManager';
-import type { PanelEventBus } from '../services/panelEventBus';
 import type { SessionManager } from '../services/sessionManager';
 import { WorktreeChangeNotifier } from '../services/worktreeChangeNotifier';
 import { PushError } from '../services/worktreeManager';
 import { inBackground } from '../utils/background';
 import { END_OF_OPTIONS } from '../utils/commandRunner';
-import { errorMessage } from '../utils/errorMessage';
-import { gitIdentityFallbackArgs } from '../utils/gitIdentity';
 import { answeringWithReason, type Refusal, refuse } from './requests';
-import { closeOutSessionAfterLanding, countIntegratedLaneTasksNotYetDone } from './sessionGit/closeOut';
 import { type DiffDeps, readCombinedDiff } from './sessionGit/combinedDiff';
+import { commitAll } from './sessionGit/commitAll';
 import { readComparisonBases } from './sessionGit/comparisonBases';
-import { type LandingDeps, landSession } from './sessionGit/landing';
+import { type LandingDeps, landSession, markSessionComplete } from './sessionGit/landing';
 
 export {
   backfillLandedSprintCloseOuts,
@@ -49,13 +32,9 @@ export {
   LANDED_CLOSE_OUT_BACKFILL_CUTOFF,
 } from './sessionGit/closeOut';
 
-export interface GitOpsDeps extends Omit<LandingDeps, 'announce' | 'reapArtifacts'>, DiffDeps {
+export interface GitOpsDeps extends LandingDeps, DiffDeps {
   sessionManager: SessionManager;
   gitStatusManager: GitStatusManager;
-  panelEventBus: PanelEventBus;
-  pushToPage: PushToPage;
-  /** Clears away what a run has shown and nobody has kept. */
-  reapRunArtifacts?: (projectId: number, runId: string) => Promise<unknown>;
 }
 
 const NO_WORKTREE = 'Session or worktree path not found';
@@ -63,12 +42,6 @@ const NO_WORKTREE = 'Session or worktree path not found';
 export function createGitOps(deps: GitOpsDeps): SessionGitOpsLike {
   const { databaseService, sessionManager, worktreeManager, gitStatusManager, logger } = deps;
   const changes = new WorktreeChangeNotifier(logger);
-  const landing: LandingDeps = {
-    ...deps,
-    announce: (session, type, message, details) =>
-      emitGitOperationToProject(deps, session, type, message, details),
-    reapArtifacts: (sessionId) => reapArtifactsForSessionClose(deps, sessionId),
-  };
 
   /** Reads of a session. `failure` is what the page hears of an error without a message. */
   const reading = <Answer>(
@@ -180,25 +153,20 @@ export function createGitOps(deps: GitOpsDeps): SessionGitOpsLike {
 
     squashAndRebaseToMain: (request) =>
       readingProject(request, 'Failed to land the session', (session, project) =>
-        inOwnWorktree(session, () => landSession(landing, session, project, request.commitMessage)),
+        inOwnWorktree(session, () => landSession(deps, session, project, request.commitMessage)),
       ),
 
     rebaseToMain: (request) =>
       readingProject(request, 'Failed to land the session', (session, project) =>
-        inOwnWorktree(session, () => landSession(landing, session, project)),
+        inOwnWorktree(session, () => landSession(deps, session, project)),
       ),
 
     markComplete: (request) =>
       readingProject(request, 'Failed to mark the session as complete', (session, project) =>
-        inOwnWorktree(session, async () => {
-          const mainBranch = await worktreeManager.getProjectMainBranch(project.path);
-          const { landed } = await worktreeManager.getBranchLandingState(session.worktreePath, mainBranch);
-          const data = landed
-            ? await settleLanded(deps, session.id, project.path)
-            : settleUnlanded(deps, session.id);
-          await landing.reapArtifacts(session.id);
-          return { success: true, data };
-        }),
+        inOwnWorktree(session, async () => ({
+          success: true,
+          data: await markSessionComplete(deps, session, project.path),
+        })),
       ),
 
     cancelStatusForProject: ({ projectId }) =>
@@ -214,71 +182,4 @@ export function createGitOps(deps: GitOpsDeps): SessionGitOpsLike {
         unsubscribe: changes.subscribe(id, worktreePath, listener),
       })),
   };
-}
-
-/** Answers why there is no commit, or nothing. */
-async function commitAll(worktreePath: string, message: string): Promise<string | undefined> {
-  const conflicted = await listConflictedFiles(worktreePath);
-  if (conflicted.length > 0) return `Resolve the conflicts first: ${conflicted.join(', ')}`;
-  if (!message.trim()) return 'The commit needs a message';
-  try {
-    await askGit(worktreePath, ['add', '--all']);
-    const identity = await gitIdentityFallbackArgs(worktreePath);
-    await askGit(worktreePath, [...identity, 'commit', '-m', message]);
-    return undefined;
-  } catch (error) {
-    return gitErrorText(error);
-  }
-}
-
-/** Somebody has landed the branch outside the program. */
-async function settleLanded(
-  { databaseService, worktreeManager, logger }: GitOpsDeps,
-  sessionId: string,
-  projectPath: string,
-): Promise<MarkCompleteResult> {
-  const mergeSha = await worktreeManager.getHeadCommit(projectPath);
-  const closeOut = await closeOutSessionAfterLanding(databaseService, sessionId, mergeSha, logger);
-  return { stamped: closeOut.stampedRuns, tasksMovedToDone: closeOut.tasksMovedToDone };
-}
-
-/** The tasks stay open: their work is nowhere but on the branch. */
-function settleUnlanded({ databaseService, logger }: GitOpsDeps, sessionId: string): MarkCompleteResult {
-  const db = databaseService.getDb();
-  const laneTasksLeftOpen = countIntegratedLaneTasksNotYetDone(databaseService, sessionId, logger);
-  const hasSprint = selectSessionBatchIds(db, sessionId).length > 0;
-  return { stamped: stampSessionRunsCompleted(db, sessionId), ...(hasSprint && { laneTasksLeftOpen }) };
-}
-
-async function reapArtifactsForSessionClose(
-  { databaseService, reapRunArtifacts, logger }: GitOpsDeps,
-  sessionId: string,
-): Promise<void> {
-  for (const { id, projectId } of selectSessionRuns(databaseService.getDb(), sessionId)) {
-    try {
-      await reapRunArtifacts?.(projectId, id);
-    } catch (error) {
-      logger.warn(`[IPC:git] artifact reap failed for run ${id} (session ${sessionId}, continuing):`, {
-        error: errorMessage(error),
-      });
-    }
-  }
-}
-
-/** Tells the session's agent panels and the page. */
-function emitGitOperationToProject(
-  { panelEventBus, pushToPage }: GitOpsDeps,
-  { id, name, projectId }: Session,
-  type: string,
-  message: string,
-  details: Record<string, unknown>,
-): void {
-  const event: PanelEvent = {
-    type,
-    source: { panelId: 'git-system', panelType: 'git', sessionId: id },
-    data: { message, triggeringSessionId: id, triggeringSessionName: name, projectId, ...details },
-    timestamp: new Date().toISOString(),
-  };
-  panelEventBus.emitPanelEvent(event);
-  pushToPage('panel:event', event);
 }

@@ -1,17 +1,25 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import type { PanelEvent } from '../../../../shared/types/panels';
 import type { Project } from '../../../../shared/types/project';
 import type { LoggerLike } from '../../../../shared/types/seams';
 import type { Session } from '../../../../shared/types/session';
-import type { GitWriteAnswer } from '../../../../shared/types/sessionGit';
+import type { GitWriteAnswer, MarkCompleteResult } from '../../../../shared/types/sessionGit';
 import type { DatabaseService } from '../../database';
+import {
+  selectSessionBatchIds,
+  selectSessionRuns,
+  stampSessionRunsCompleted,
+} from '../../orchestrator/sessionRunOutcomes';
+import type { PushToPage } from '../../pushToPage';
 import { MergeConflictError } from '../../services/git';
 import type { GitStatusManager } from '../../services/gitStatusManager';
+import type { PanelEventBus } from '../../services/panelEventBus';
 import { trackUsage } from '../../services/telemetry';
 import { LandingError, type WorktreeManager } from '../../services/worktreeManager';
 import { inBackground } from '../../utils/background';
 import { errorMessage } from '../../utils/errorMessage';
 import { refuse } from '../requests';
-import { closeOutSessionAfterLanding } from './closeOut';
+import { closeOutSessionAfterLanding, countIntegratedLaneTasksNotYetDone } from './closeOut';
 
 export interface LandingDeps {
   databaseService: DatabaseService;
@@ -22,8 +30,10 @@ export interface LandingDeps {
   >;
   /** Lets the live agent of a chat finish. */
   endLiveSession: (chatRunId: string) => Promise<void>;
-  reapArtifacts: (sessionId: string) => Promise<void>;
-  announce: (session: Session, type: string, message: string, details: Record<string, unknown>) => void;
+  /** Clears away what a run has shown and nobody has kept. */
+  reapRunArtifacts?: (projectId: number, runId: string) => Promise<unknown>;
+  panelEventBus: PanelEventBus;
+  pushToPage: PushToPage;
   logger: LoggerLike;
   /** How long git may take to name the project's branch. */
   mainBranchTimeoutMs?: number;
@@ -103,16 +113,14 @@ async function followLanding(
   await attempt('Settling the runs', () => stampMergedOutcomeForSession(deps, session.id, project.path));
   const { chatRunId } = session;
   if (chatRunId) await attempt('Ending the chat', () => deps.endLiveSession(chatRunId));
-  await attempt('Clearing artifacts', () => deps.reapArtifacts(session.id));
+  await attempt('Clearing artifacts', () => reapArtifactsForSessionClose(deps, session.id));
   inBackground('[IPC:git] git status after a landing', logger, () =>
     Promise.all([
       gitStatusManager.updateGitStatusAfterRebase(session.id),
       gitStatusManager.updateProjectGitStatusAfterMainUpdate(project.id),
     ]),
   );
-  await attempt('Telling the panels', async () =>
-    deps.announce(session, 'git:landed', `"${session.name}" is on ${mainBranch} now`, { mainBranch }),
-  );
+  await attempt('Telling the panels', async () => announceLanding(deps, session, mainBranch));
 }
 
 async function stampMergedOutcomeForSession(
@@ -131,4 +139,61 @@ async function stampMergedOutcomeForSession(
     logger.info(`[IPC:git] Stamped outcome='merged' on ${stampedRuns} run(s) for session ${sessionId}`);
   }
   trackUsage('session_resolved', { action: 'merge', had_conflicts: false });
+}
+
+/** For a session that ends here, whether its branch was landed outside the program or not at all. */
+export async function markSessionComplete(
+  deps: LandingDeps,
+  { id, worktreePath }: Session,
+  projectPath: string,
+): Promise<MarkCompleteResult> {
+  const { databaseService, worktreeManager, logger } = deps;
+  const mainBranch = await worktreeManager.getProjectMainBranch(projectPath);
+  const { landed } = await worktreeManager.getBranchLandingState(worktreePath, mainBranch);
+  let result: MarkCompleteResult;
+  if (landed) {
+    const mergeSha = await worktreeManager.getHeadCommit(projectPath);
+    const closeOut = await closeOutSessionAfterLanding(databaseService, id, mergeSha, logger);
+    result = { stamped: closeOut.stampedRuns, tasksMovedToDone: closeOut.tasksMovedToDone };
+  } else {
+    // The tasks stay open: their work is nowhere but on the branch.
+    const db = databaseService.getDb();
+    const hasSprint = selectSessionBatchIds(db, id).length > 0;
+    const laneTasksLeftOpen = countIntegratedLaneTasksNotYetDone(databaseService, id, logger);
+    result = { stamped: stampSessionRunsCompleted(db, id), ...(hasSprint && { laneTasksLeftOpen }) };
+  }
+  await reapArtifactsForSessionClose(deps, id);
+  return result;
+}
+
+async function reapArtifactsForSessionClose(
+  { databaseService, reapRunArtifacts, logger }: LandingDeps,
+  sessionId: string,
+): Promise<void> {
+  for (const { id, projectId } of selectSessionRuns(databaseService.getDb(), sessionId)) {
+    try {
+      await reapRunArtifacts?.(projectId, id);
+    } catch (error) {
+      logger.warn(`[IPC:git] artifact reap failed for run ${id} (session ${sessionId}, continuing):`, {
+        error: errorMessage(error),
+      });
+    }
+  }
+}
+
+/** Tells the session's agent panels and the page. */
+function announceLanding(
+  { panelEventBus, pushToPage }: LandingDeps,
+  { id, name, projectId }: Session,
+  mainBranch: string,
+): void {
+  const message = `"${name}" is on ${mainBranch} now`;
+  const event: PanelEvent = {
+    type: 'git:landed',
+    source: { panelId: 'git-system', panelType: 'git', sessionId: id },
+    data: { message, triggeringSessionId: id, triggeringSessionName: name, projectId, mainBranch },
+    timestamp: new Date().toISOString(),
+  };
+  panelEventBus.emitPanelEvent(event);
+  pushToPage('panel:event', event);
 }
