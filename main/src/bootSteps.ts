@@ -4,6 +4,7 @@ import { openAgentSocket } from './agentToolsComposition';
 import { createBacklog } from './backlogComposition';
 import { startBackups } from './backupComposition';
 import { type RecoveryPasses, runBootRecovery } from './bootRecovery';
+import { openChats } from './chatComposition';
 import { openDatabase } from './databaseComposition';
 import { openDemoProject } from './demoComposition';
 import { followDynamicWorkflows } from './dynamicWorkflowComposition';
@@ -66,7 +67,7 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
   feature('runs', composeRunControl),
   feature('features'),
   feature('RPC setters'),
-  essential('request handlers', registerRequestHandlers),
+  essential('request handlers', registerRequestHandlers, openChats),
   essential('event forwarding', setupEventListeners),
   essential('boot recovery', recoverLastRun),
   essential('window', openMainWindow),

@@ -6,6 +6,8 @@ import { claudeAuthRouter } from './routers/claudeAuth';
 import { configRouter } from './routers/config';
 import { dynamicWorkflowsRouter } from './routers/dynamicWorkflows';
 import { eventsRouter } from './routers/events';
+import { filesRouter } from './routers/files';
+import { gitPrerequisiteRouter } from './routers/gitPrerequisite';
 import { gitStatusRouter } from './routers/gitStatus';
 import { healthRouter } from './routers/health';
 import { mcpsRouter } from './routers/mcps';
@@ -15,11 +17,14 @@ import { providerUsageRouter } from './routers/providerUsage';
 import { questionsRouter } from './routers/questions';
 import { reviewItemsRouter } from './routers/reviewItems';
 import { runsRouter } from './routers/runs';
+import { sessionGitRouter } from './routers/sessionGit';
 import { sessionsRouter } from './routers/sessions';
 import { shellsRouter } from './routers/shells';
 import { substratesRouter } from './routers/substrates';
 import { systemRouter } from './routers/system';
 import { tasksRouter } from './routers/tasks';
+import { workspaceFilesRouter } from './routers/workspaceFiles';
+import { worktreeMonitorRouter } from './routers/worktreeMonitor';
 
 /** Everything the page can call beyond the named request channels: `halvoran.<router>.<procedure>`. */
 export const appRouter = router({
@@ -31,6 +36,8 @@ export const appRouter = router({
     config: configRouter,
     dynamicWorkflows: dynamicWorkflowsRouter,
     events: eventsRouter,
+    files: filesRouter,
+    gitPrerequisite: gitPrerequisiteRouter,
     gitStatus: gitStatusRouter,
     health: healthRouter,
     mcps: mcpsRouter,
@@ -40,11 +47,14 @@ export const appRouter = router({
     questions: questionsRouter,
     reviewItems: reviewItemsRouter,
     runs: runsRouter,
+    sessionGit: sessionGitRouter,
     sessions: sessionsRouter,
     shells: shellsRouter,
     substrates: substratesRouter,
     system: systemRouter,
     tasks: tasksRouter,
+    workspaceFiles: workspaceFilesRouter,
+    worktreeMonitor: worktreeMonitorRouter,
   }),
 });
 
