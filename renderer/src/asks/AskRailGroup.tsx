@@ -40,7 +40,8 @@ export function AskRailGroup() {
 
 function useIsOpen({ place }: Ask): boolean {
   const open = usePlace();
-  return open !== undefined && screenOf(open) === screenOf(place);
+  if (!open || screenOf(open) !== screenOf(place)) return false;
+  return place.tab === undefined || place.tab === open.tab;
 }
 
 function AskItem({ ask }: { ask: Ask }) {

@@ -58,6 +58,12 @@ export class AskDesk {
     this.arrange();
   }
 
+  /** The person has turned to this ask, so the answer keys are its own. */
+  bringToFront(askId: string): void {
+    const front = this.state.get().waiting.find(({ id }) => id === askId);
+    if (front) this.arrange({ front });
+  }
+
   /** Until the returned function is called, the open sheet shows this ask in full. */
   showOnSheet(askId: string): () => void {
     this.arrange({ onSheet: new Set(this.state.get().onSheet).add(askId) });
@@ -156,7 +162,7 @@ export class AskDesk {
     const openScreen = place && screenOf(place);
     const hasArrived = openScreen !== this.screen;
     const front = chooseFront({ waiting, openScreen, frontId: state.front?.id, hasArrived });
-    if (front?.id !== state.front?.id) this.frontSince = this.deps.now();
+    if (front?.id !== this.state.get().front?.id) this.frontSince = this.deps.now();
     this.screen = openScreen;
     this.state.set({ ...state, asks, waiting, front });
   }

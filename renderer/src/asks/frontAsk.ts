@@ -30,8 +30,9 @@ export function chooseFront({ waiting, openScreen, frontId, hasArrived }: Queue)
 export function firstOfEach(waiting: readonly Ask[], front: Ask | undefined): Ask[] {
   const firsts = new Map<string, Ask>();
   for (const ask of front ? [front, ...waiting] : waiting) {
-    const screen = screenOf(ask.place);
-    if (!firsts.has(screen)) firsts.set(screen, ask);
+    // Some screens show one after the other.
+    const holder = `${screenOf(ask.place)}/${ask.place.tab ?? ''}`;
+    if (!firsts.has(holder)) firsts.set(holder, ask);
   }
   return [...firsts.values()];
 }

@@ -34,6 +34,16 @@ export function useAskOnSheet(askId: string): ShownAsk {
   return { isFront: front?.id === askId, outcome: outcomes.get(askId) };
 }
 
+/** For a screen on which one turns from ask to ask: the answer keys belong to the one that is open. */
+export function useTurnedTo(askId: string | undefined): void {
+  const desk = useAskDesk();
+  const isVisible = useContext(PaceContext) === 'frame';
+  const isWaiting = useAsks().waiting.some(({ id }) => id === askId);
+  useEffect(() => {
+    if (askId && isWaiting && isVisible) desk.bringToFront(askId);
+  }, [desk, askId, isWaiting, isVisible]);
+}
+
 /** For whoever draws the answers of an ask: keys count only once they could be seen. */
 export function useVisibleAnswers(askId: string): void {
   const desk = useAskDesk();

@@ -1,4 +1,5 @@
 import type { RequestEnvelope } from '../../../shared/types/requestEnvelope';
+import { refusalInWords } from './refusals';
 
 /** What a request channel answered. A refusal becomes an error with its sentence. */
 export function openEnvelope<Data>(answer: RequestEnvelope<Data>): Data {
@@ -7,5 +8,7 @@ export function openEnvelope<Data>(answer: RequestEnvelope<Data>): Data {
 }
 
 /** One sentence for the person, from whatever was thrown. */
-export const reasonOf = (error: unknown): string =>
-  error instanceof Error && error.message ? error.message : 'The application did not say why.';
+export function reasonOf(error: unknown): string {
+  const message = error instanceof Error ? error.message : '';
+  return refusalInWords(message) ?? (message || 'The application did not say why.');
+}

@@ -1,3 +1,4 @@
+import { reasonOf } from '../data/answers';
 import { Value } from '../data/store';
 
 export interface ToastMessage {
@@ -5,6 +6,8 @@ export interface ToastMessage {
   text: string;
   /** Takes back what was just done. */
   undo?: () => unknown;
+  /** For what could not be taken back: it only happens once nobody has asked for that. */
+  settle?: () => unknown;
 }
 
 export const toasts = new Value<readonly ToastMessage[]>([]);
@@ -18,5 +21,30 @@ export function showToast(message: Omit<ToastMessage, 'id'>): void {
   toasts.update((shown) => [...shown, toast]);
 }
 
-export const closeToast = (closedId: number): void =>
-  toasts.update((shown) => shown.filter(({ id }) => id !== closedId));
+/** For what a click or a key has begun: says why, when it could not be done. */
+export async function attempt(work: () => Promise<unknown>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    showToast({ text: reasonOf(error) });
+  }
+}
+
+export function closeToast(id: number): void {
+  void remove(id)?.settle?.();
+}
+
+export function undoToast(id: number): void {
+  void remove(id)?.undo?.();
+}
+
+/** The window closes, which takes nothing back. */
+export function closeAllToasts(): void {
+  for (const { id } of toasts.get()) closeToast(id);
+}
+
+function remove(removedId: number): ToastMessage | undefined {
+  const removed = toasts.get().find(({ id }) => id === removedId);
+  toasts.update((shown) => shown.filter((toast) => toast !== removed));
+  return removed;
+}

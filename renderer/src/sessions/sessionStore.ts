@@ -8,7 +8,7 @@ import { useLiveQuery } from '../data/useLiveQuery';
 
 type Change = { updated: Session } | { deletedId: string } | { loaded: Session[] };
 
-const sessionsQuery = queryOptions({
+export const sessionsQuery = queryOptions({
   queryKey: ['sessions'],
   queryFn: async () => openEnvelope(await mainProcess.sessions.getAll.query()),
 });

@@ -5,12 +5,13 @@ import { classes } from '../classes';
 interface SegmentsProps<Id extends string> {
   label: string;
   options: readonly { id: Id; label: ReactNode }[];
-  value: Id;
+  /** Null while nothing is chosen. */
+  value: Id | null;
   onChange: (id: Id) => void;
   className?: string;
 }
 
-/** A few ways to have something, side by side; exactly one holds. */
+/** A few ways to have something, side by side; at most one holds. */
 export function Segments<Id extends string>({
   label,
   options,
@@ -23,7 +24,7 @@ export function Segments<Id extends string>({
       type="single"
       aria-label={label}
       className={classes('seg', className)}
-      value={value}
+      value={value ?? ''}
       onValueChange={(id) => id && onChange(id as Id)}
     >
       {options.map((option) => (

@@ -4,6 +4,8 @@ import { classes } from '../classes';
 
 export interface RailItemProps {
   mark: MarkKind;
+  /** Where the usual word would mislead. */
+  markLabel?: string;
   lastOutputAt?: number;
   isCalm?: boolean;
   title: string;
@@ -32,10 +34,11 @@ export function RailItem({ isOpen, isUnseen, onOpen, ...content }: RailItemProps
 
 type RailItemContentProps = Omit<RailItemProps, 'isOpen' | 'isUnseen' | 'onOpen'>;
 
-export function RailItemContent({ mark, lastOutputAt, isCalm, title, meta, about }: RailItemContentProps) {
+export function RailItemContent(props: RailItemContentProps) {
+  const { mark, markLabel, lastOutputAt, isCalm, title, meta, about } = props;
   return (
     <>
-      <Mark kind={mark} lastOutputAt={lastOutputAt} isCalm={isCalm} />
+      <Mark kind={mark} label={markLabel} lastOutputAt={lastOutputAt} isCalm={isCalm} />
       <b className="cut">{title}</b>
       {meta !== undefined && <span className="meta">{meta}</span>}
       {about !== undefined && <span className="about cut">{about}</span>}

@@ -2,6 +2,7 @@ import type { GateVerdict, ReviewItem } from '../../../../shared/types/reviews';
 import { SYSTEMIC_PAUSE_SOURCE_PREFIX } from '../../../../shared/types/reviews';
 import { parseTimestamp } from '../../../../shared/utils/timestamps';
 import type { Ask, AskAnswer } from '../../asks/ask';
+import { titleOf } from '../itemInWords';
 import type { AskOrigin } from './origin';
 
 /** What a person says to an item that holds up a run. */
@@ -40,9 +41,6 @@ export function gateAsk(
     },
   };
 }
-
-/** Gates of a workflow's steps are stored under their kind. */
-export const titleOf = ({ title }: Pick<ReviewItem, 'title'>): string => title.replace(/^Human gate: /, '');
 
 function answersTo(item: ReviewItem): GateAnswer[] {
   const refs = refsToJudge(item);

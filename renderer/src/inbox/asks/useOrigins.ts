@@ -1,29 +1,29 @@
+import { useQuery } from '@tanstack/react-query';
 import { useCallback } from 'react';
 import { AGENT_PROVIDER_LABELS } from '../../../../shared/agents/providers';
 import type { Session } from '../../../../shared/types/session';
-import { openEnvelope } from '../../data/answers';
-import { queries } from '../../data/mainProcess';
-import { fromPush, useLiveQuery } from '../../data/useLiveQuery';
 import type { Place } from '../../frame/place';
+import { sessionsQuery } from '../../sessions/sessionStore';
 import type { AskOrigin } from './origin';
 
+export type OriginOf = (runId: string | null, otherwise: Place) => AskOrigin;
+
 /** Finds whose work waits. `otherwise` is where an ask can be read that belongs to no session. */
-export function useOrigins(): (runId: string | null, otherwise: Place) => AskOrigin {
-  const { data } = useLiveQuery(
-    queries.sessions.getAll.queryOptions(),
-    fromPush<Session>((listener) => window.desktopApi.sessions.onUpdated(listener)),
-  );
+export function useOrigins(): OriginOf {
+  const { data: origins } = useQuery({ ...sessionsQuery, enabled: false, select: originsByRun });
   return useCallback(
-    (runId, otherwise) => {
-      const sessions = data ? (openEnvelope(data) ?? []) : [];
-      const session = runId && sessions.find((one) => one.chatRunId === runId || one.runId === runId);
-      if (!session) return { place: otherwise, title: 'Outside a session', asker: 'Halvoran' };
-      return {
-        place: { view: 'session', item: session.id },
-        title: session.name,
-        asker: AGENT_PROVIDER_LABELS[session.agentProvider],
-      };
-    },
-    [data],
+    (runId, place) => (runId && origins?.[runId]) || { place, title: 'Outside a session', asker: 'Halvoran' },
+    [origins],
+  );
+}
+
+/** Stays the same while sessions only go on with their work. */
+function originsByRun(sessions: readonly Session[]): Record<string, AskOrigin> {
+  return Object.fromEntries(
+    sessions.flatMap(({ id, name, agentProvider, chatRunId, runId }) => {
+      const place = { view: 'session', item: id };
+      const origin = { place, title: name, asker: AGENT_PROVIDER_LABELS[agentProvider] };
+      return [chatRunId, runId].flatMap((run) => (run ? [[run, origin]] : []));
+    }),
   );
 }

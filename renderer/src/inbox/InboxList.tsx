@@ -1,0 +1,67 @@
+import { useMemo } from 'react';
+import type { ReviewItem } from '../../../shared/types/reviews';
+import { parseTimestamp } from '../../../shared/utils/timestamps';
+import { Ago } from '../components/basics/Ago';
+import { Button } from '../components/basics/Button';
+import { classes } from '../components/classes';
+import { VisibleRows } from '../components/lists/VisibleRows';
+import { RailItem } from '../components/rail/RailItem';
+import { goTo } from '../frame/journey';
+import { useOrigins } from './asks/useOrigins';
+import { dismiss } from './dismissals';
+import type { InboxGroup } from './groups';
+import { aboutOf, markOf, titleOf } from './itemInWords';
+import { placeOfItem } from './place';
+
+type Row = InboxGroup | ReviewItem;
+
+const isGroup = (row: Row): row is InboxGroup => 'items' in row;
+const keyOf = (row: Row): string => (isGroup(row) ? row.name : row.id);
+
+const ROW_PX = 46;
+
+export function InboxList({ groups, currentId }: { groups: readonly InboxGroup[]; currentId?: string }) {
+  const rows = useMemo(
+    () => groups.flatMap((group): Row[] => (group.name ? [group, ...group.items] : group.items)),
+    [groups],
+  );
+  return (
+    <VisibleRows rows={rows} keyOf={keyOf} estimatePx={ROW_PX} currentKey={currentId} className="inbox">
+      {(row) =>
+        isGroup(row) ? <GroupHead group={row} /> : <ItemRow item={row} isOpen={row.id === currentId} />
+      }
+    </VisibleRows>
+  );
+}
+
+function GroupHead({ group: { name, items, holdsWorkUp, isNews } }: { group: InboxGroup }) {
+  return (
+    <h2 className={classes('group', holdsWorkUp && 'ask')}>
+      {name} <span className="n">{items.length}</span>
+      <span className="grow" />
+      {isNews && items.length > 1 && (
+        <Button look="bare" isSmall aria-label="Set all of these aside" onClick={() => dismiss(items)}>
+          Set aside
+        </Button>
+      )}
+    </h2>
+  );
+}
+
+function ItemRow({ item, isOpen }: { item: ReviewItem; isOpen: boolean }) {
+  const origin = useOrigins()(item.run_id, placeOfItem(item));
+  const { mark, label } = markOf(item);
+  const isFinding = item.kind === 'finding' && item.status === 'pending';
+  return (
+    <RailItem
+      mark={mark}
+      markLabel={label}
+      title={titleOf(item)}
+      meta={isFinding ? item.priority : <Ago then={parseTimestamp(item.updated_at).getTime()} />}
+      about={aboutOf(item, origin)}
+      isOpen={isOpen}
+      isUnseen={item.blocking && item.status === 'pending'}
+      onOpen={() => goTo(placeOfItem(item))}
+    />
+  );
+}

@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import type { Question } from '../../../../shared/types/questions';
+import type { AskReply } from '../../asks/ask';
+import { questionAsks } from './questionAsks';
+import { toolCallInWords } from './toolCall';
+
+test.each([
+  [
+    'a command, with all that changes how it runs',
+    'Bash',
+    { command: 'rm -r build', description: 'Clears up', dangerouslyDisableSandbox: true, timeout: 9 },
+    ['Run a command?', 'rm -r build\ndangerouslyDisableSandbox: true\ntimeout: 9', 'Clears up'],
+  ],
+  [
+    'a change, line by line',
+    'Edit',
+    { file_path: '/shop/src/tea.ts', old_string: 'a\nb\n', new_string: '', replace_all: false },
+    ['Change tea.ts?', '/shop/src/tea.ts\n− a\n− b', undefined],
+  ],
+  [
+    "another server's tool",
+    'mcp__maps__find_place',
+    { name: 'Oslo' },
+    ['Use “find_place” of maps?', 'name: Oslo', undefined],
+  ],
+])('a tool call shows %s', (_, toolName, input, [question, subject, about]) => {
+  expect(toolCallInWords(toolName, input)).toEqual({ question, subject, ...(about && { about }) });
+});
+
+const options = [{ label: 'Red' }, { label: 'Blue' }];
+
+test.each<[string, Partial<Question['questions'][number]>, AskReply, string]>([
+  ['the option that was picked', {}, { numbers: [2] }, 'Blue'],
+  ['several, as one text', { multiSelect: true }, { numbers: [1, 2] }, 'Red, Blue'],
+  ['words instead of an option', {}, { numbers: [3], words: 'Green' }, 'Green'],
+  ['words beside what was picked', { multiSelect: true }, { numbers: [1, 3], words: 'Green' }, 'Red, Green'],
+  ['words where nothing is offered', { options: [] }, { numbers: [1], words: 'hunter2' }, 'hunter2'],
+])('an agent reads %s', async (_, given, reply, answer) => {
+  const asked = { question: 'Which colour?', header: '', multiSelect: false, options, ...given };
+  const question = { id: 'q', createdAt: '2027-01-01 10:00:00', questions: [asked] } as Partial<Question>;
+  const heard: string[] = [];
+  const [ask] = questionAsks(
+    question as Question,
+    { place: { view: 'session' }, title: 'Tea', asker: 'Claude' },
+    async (_question, _asked, text) => heard.push(text),
+  );
+  await ask?.reply(reply);
+  expect(heard).toEqual([answer]);
+});
