@@ -1,9 +1,11 @@
-import { type Chats, createChats } from './ipc/chat';
+import { type Chats, createChats, requireManager } from './ipc/chat';
 import { registerChatInputHandlers } from './ipc/chatInput';
 import { registerClaudePanelHandlers } from './ipc/claudePanel';
 import { registerHalvoranHandlers } from './ipc/halvoran';
 import { registerPanelHandlers } from './ipc/panels';
+import { registerQuickSessionHandlers } from './ipc/quickSession';
 import type { AppServices } from './ipc/services';
+import { discardSession } from './ipc/sessionArchive';
 import { terminalPanelManager } from './services/terminals';
 
 declare module './ipc/services' {
@@ -20,6 +22,11 @@ export function openChats(services: AppServices): void {
   services.panelStoppers.claude = (panelId) => claudePanelManager.unregisterPanel(panelId);
   services.chats = createChats({ ...services, claudePanelManager });
   registerChatInputHandlers(messaging, services);
-  registerPanelHandlers(messaging, { ...services, claudePanelManager, terminalPanelManager });
+  registerPanelHandlers(messaging, { ...services, terminalPanelManager });
+  registerQuickSessionHandlers(messaging, {
+    ...services,
+    requireLane: (lane) => requireManager(services, lane),
+    discardSession: (sessionId) => discardSession(services, sessionId),
+  });
   registerHalvoranHandlers(messaging);
 }

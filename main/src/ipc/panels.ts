@@ -1,18 +1,22 @@
 import { hasCwdString, type ToolPanel } from '../../../shared/types/panels';
-import type { ClaudePanelManager } from '../services/panels/claude';
-import type { PanelStoppers } from '../services/sessionManager';
+import type { LoggerLike } from '../../../shared/types/seams';
+import type { PanelManager } from '../services/panelManager';
+import type { PanelStoppers, SessionManager } from '../services/sessionManager';
 import type { TerminalPanelManager } from '../services/terminals';
 import type { Messaging } from '../shell';
 import { inBackground } from '../utils/background';
-import { type ChatServices, relayOrSpawnPtyPanel } from './chat';
+import type { Chats } from './chat';
 import { answeringWithReason, answerRequests, refuse } from './requests';
 import type { StopSessionAgents } from './sessionAgents';
 
-export interface PanelHandlerDeps extends ChatServices {
+export interface PanelHandlerDeps {
+  panelManager: PanelManager;
+  sessionManager: Pick<SessionManager, 'getDbSession'>;
   terminalPanelManager: Pick<TerminalPanelManager, 'initializeTerminal' | 'isTerminalInitialized'>;
-  claudePanelManager: Pick<ClaudePanelManager, 'registerPanel'>;
+  chats: Pick<Chats, 'open'>;
   panelStoppers: PanelStoppers;
   stopSessionAgents: StopSessionAgents;
+  logger: LoggerLike;
 }
 
 /** The tabs of a session. */
@@ -23,7 +27,9 @@ export function registerPanelHandlers(messaging: Pick<Messaging, 'handle'>, deps
     'panels:create': (request) =>
       answeringWithReason(logger, 'Failed to create panel', async () => {
         const panel = await panelManager.createPanel(request);
-        if (panel.type === 'claude') openChat(panel);
+        if (panel.type === 'claude') {
+          inBackground(`[IPC] Opening the chat ${panel.id}`, logger, () => deps.chats.open(panel));
+        }
         return { success: true, data: panel };
       }),
 
@@ -89,14 +95,6 @@ export function registerPanelHandlers(messaging: Pick<Messaging, 'handle'>, deps
         return { success: true };
       }),
   });
-
-  /** A chat in a terminal gets its agent at once, so that it can be typed to. */
-  function openChat(panel: ToolPanel): void {
-    deps.claudePanelManager.registerPanel(panel.id, panel.sessionId, panel.state.customState);
-    inBackground(`[IPC] The terminal of the new chat ${panel.id}`, logger, () =>
-      relayOrSpawnPtyPanel(deps, panel, null),
-    );
-  }
 
   /** The folder of its first start stays its own, whatever the page offers later. */
   async function startTerminal(panel: ToolPanel, offered: string | undefined): Promise<void> {

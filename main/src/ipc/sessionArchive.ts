@@ -81,3 +81,15 @@ export function removeSessionWorktree(
 ): Promise<void> {
   return worktreeManager.removeWorktree(project.path, session.worktree_name, project.worktree_folder);
 }
+
+/** Takes back a session that was made a moment ago and never used: its worktree and its branch go with it. */
+export async function discardSession(deps: SessionArchiveDeps, sessionId: string): Promise<void> {
+  const { databaseService, worktreeManager } = deps;
+  const session = databaseService.getSession(sessionId);
+  if (!session) return;
+  await endSession(deps, session);
+  const project = databaseService.getProject(session.project_id);
+  if (!project || !hasOwnWorktree(deps, session, project)) return;
+  await removeSessionWorktree(deps, session, project);
+  await worktreeManager.deleteBranch(project.path, session.worktree_name, { force: true });
+}

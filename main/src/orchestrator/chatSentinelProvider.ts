@@ -52,11 +52,20 @@ function mintSentinel({ db, registry }: ChatSentinelDeps, session: DbSession): s
       session.agent_permission_mode,
       { requestedAgentProvider: session.agent_provider },
     );
-    reviveQuickRunToRunning(db, runId);
-    stampWorktree(db).run(session.worktree_path, runId);
-    linkToSession(db).run(runId, session.id);
+    hostChat(db, session, runId);
     return runId;
   })();
+}
+
+/** From now on the turns of the session's chat hang on this run. */
+export function hostChat(
+  db: DatabaseLike,
+  session: { id: string; worktree_path: string },
+  runId: string,
+): void {
+  reviveQuickRunToRunning(db, runId);
+  stampWorktree(db).run(session.worktree_path, runId);
+  linkToSession(db).run(runId, session.id);
 }
 
 // The verdict on an experiment has used up the status of its arms.

@@ -45,6 +45,6 @@ export function resolvePanelLane(session?: LaneSession | null, panel?: LanePanel
   return LANES_OF[provider][substrate];
 }
 
-export function isPtyLane(lane: AgentLane): boolean {
+export function isPtyLane(lane: AgentRuntime): boolean {
   return Object.values(LANES_OF).some(({ interactive }) => interactive === lane);
 }

@@ -14,8 +14,8 @@ export interface TaskQueueOptions extends SessionJobDeps {
 export type SessionJob = QueuedJob<SessionJobData>;
 
 /**
- * Makes sessions in the background. Whoever waits for one listens to "session-created" and to `onSessionJobFailed`,
- * both before asking for it: the request itself ends as soon as the job is queued.
+ * Makes sessions in the background. `createSession` ends as soon as the job is queued, and "session-created" or
+ * `onSessionJobFailed` tell of its end; whoever needs that very session calls `createSessionAndWait`.
  */
 export class TaskQueue {
   private readonly sessionQueue: SimpleQueue<SessionJobData, Session>;
@@ -41,6 +41,21 @@ export class TaskQueue {
 
   createSession(data: SessionJobData): Promise<SessionJob> {
     return this.sessionQueue.add(data);
+  }
+
+  /** Rejects when the session cannot be made. */
+  async createSessionAndWait(data: SessionJobData): Promise<Session> {
+    const { id } = await this.createSession(data); // begins only after the listeners below are there
+    return new Promise((resolve, reject) => {
+      const finish = (job: SessionJob, settle: () => void) => {
+        if (job.id !== id) return;
+        this.sessionQueue.off('completed', succeed).off('failed', fail);
+        settle();
+      };
+      const succeed = (job: SessionJob, session: Session) => finish(job, () => resolve(session));
+      const fail = (job: SessionJob, error: unknown) => finish(job, () => reject(error));
+      this.sessionQueue.on('completed', succeed).on('failed', fail);
+    });
   }
 
   /** The same session several times over, each with a worktree of its own. */

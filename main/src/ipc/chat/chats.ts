@@ -52,6 +52,13 @@ export class Chats {
     return this.structured.get(laneOfPanel(this.services, panel)) ?? this.claude;
   }
 
+  /** For a new chat. In a terminal its agent starts at once, so that it can be typed to. */
+  async open(panel: ToolPanel): Promise<void> {
+    const { claudePanelManager } = this.services;
+    claudePanelManager.registerPanel(panel.id, panel.sessionId, panel.state.customState);
+    await relayOrSpawnPtyPanel(this.services, panel, null);
+  }
+
   /** Resolves once the agent has the message, or once it waits for the end of the turn. */
   async send(panel: ToolPanel, { text, id, ...chosen }: Message): Promise<MessageDelivery> {
     if (await relayOrSpawnPtyPanel(this.services, panel, text)) return { queued: false };

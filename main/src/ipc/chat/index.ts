@@ -13,7 +13,5 @@
  *
  * Imported by the request handlers beside it and by the composition.
  */
-export { QUICK_CODEX_PTY_BRIEFING, QUICK_OMP_PTY_BRIEFING, QUICK_PTY_BRIEFING } from './briefings';
 export { type ChatServices, laneOfPanel, requireManager, selectedModel } from './chatServices';
-export { type Chats, createChats, type Message } from './chats';
-export { relayOrSpawnPtyPanel } from './terminalChat';
+export { type Chats, createChats } from './chats';

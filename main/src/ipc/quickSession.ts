@@ -1,0 +1,136 @@
+import { z } from 'zod';
+import { AGENT_PROVIDERS, runtimesWithCapability } from '../../../shared/agents';
+import { CLI_SUBSTRATES } from '../../../shared/types/executionModel';
+import { PERMISSION_MODES } from '../../../shared/types/permissionMode';
+import type { QuickSession, QuickSessionRequest } from '../../../shared/types/quickSession';
+import type { RequestEnvelope } from '../../../shared/types/requestEnvelope';
+import { QUICK_SESSION_WORKTREE_MODES } from '../../../shared/types/worktreeMode';
+import { statement } from '../database/statement';
+import { runClaudeSdkSessionPreflights } from '../services/claudeSdkPreflight';
+import type { ConfigManager } from '../services/configManager';
+import { validateDesignIdeaLink } from '../services/ideaLinks';
+import { isPtyLane, resolvePanelLane } from '../services/panelLanes';
+import type { PanelManager } from '../services/panelManager';
+import {
+  createQuickSessionCore,
+  type QuickSessionPlan,
+  type QuickSessionServices,
+} from '../services/quickSessionCore';
+import type { Messaging } from '../shell';
+import type { Chats } from './chat';
+import { answeringWithReason, answerRequests, type Refusal, refuse } from './requests';
+import { validateInput } from './validateInput';
+
+export interface QuickSessionDeps extends QuickSessionServices {
+  chats: Pick<Chats, 'open'>;
+  configManager: ConfigManager;
+  panelManager: PanelManager;
+}
+
+const CHANNEL = 'sessions:create-quick';
+
+/** What only chooses among settings is passed over when it means nothing. */
+const quickSessionRequest: z.ZodType<QuickSessionRequest> = z.object({
+  projectId: z.number(),
+  branchName: z.string().optional(),
+  baseBranch: z.string().optional(),
+  worktreeMode: z.enum(QUICK_SESSION_WORKTREE_MODES).optional().catch(undefined),
+  agentProvider: z.enum(AGENT_PROVIDERS).optional(),
+  agentRuntime: z.enum(runtimesWithCapability('selectableInPickers')).optional(),
+  substrate: z.enum(CLI_SUBSTRATES).optional().catch(undefined),
+  agentModel: z.string().optional(),
+  agentPermissionMode: z.enum(PERMISSION_MODES).optional(),
+  claudeConfig: z
+    .object({
+      model: z.string().optional(),
+      fastMode: z.boolean().optional(),
+      reasoningEffort: z.string().optional(),
+    })
+    .optional(),
+  effort: z.literal('ultracode').optional().catch(undefined),
+  designIdeaId: z.string().min(1).optional(),
+});
+
+export function registerQuickSessionHandlers(
+  messaging: Pick<Messaging, 'handle'>,
+  deps: QuickSessionDeps,
+): void {
+  answerRequests(messaging, {
+    [CHANNEL]: (given) =>
+      answeringWithReason(deps.logger, 'Failed to create the session', async () => {
+        const request = validateInput(quickSessionRequest, given, CHANNEL);
+        return request.ok ? openQuickSession(deps, request.value) : refuse(request.error);
+      }),
+  });
+}
+
+async function openQuickSession(
+  deps: QuickSessionDeps,
+  request: QuickSessionRequest,
+): Promise<RequestEnvelope<QuickSession>> {
+  const { designIdeaId, claudeConfig } = request;
+  const refusal = designIdeaId && (await objectionToDesign(deps, designIdeaId, request.projectId));
+  if (refusal) return refusal;
+
+  const session = await createQuickSessionCore(deps, planOf(request, deps.configManager));
+  if (designIdeaId) linkIdea(deps, session.sessionId, designIdeaId);
+  const claudePanelId = await openTerminal(deps, session.sessionId, claudeConfig);
+  return { success: true, data: { ...session, ...(claudePanelId && { claudePanelId }) } };
+}
+
+function planOf(request: QuickSessionRequest, configManager: ConfigManager): QuickSessionPlan {
+  const { branchName, worktreeMode, designIdeaId, effort, ...wishes } = request;
+  const place = worktreeMode ?? configManager.getQuickSessionWorktreeMode();
+  return {
+    ...wishes,
+    worktreeName: branchName,
+    inPlace: place === 'in-place',
+    ...(effort && { effort, substrate: 'interactive' }),
+    ...(designIdeaId && DESIGN_AGENT),
+  };
+}
+
+/** Design sessions need tools that only this runtime has, whatever else was asked for. */
+const DESIGN_AGENT = {
+  substrate: 'sdk',
+  agentProvider: 'claude',
+  agentRuntime: 'claude-sdk',
+  effort: undefined,
+  requireSdkSubstrate: true,
+} as const satisfies Partial<QuickSessionPlan>;
+
+async function objectionToDesign(
+  { databaseService, configManager }: QuickSessionDeps,
+  ideaId: string,
+  projectId: number,
+): Promise<Refusal | undefined> {
+  const link = validateDesignIdeaLink(databaseService.getDb(), ideaId, projectId);
+  if (!link.ok) return refuse(link.error);
+  const preflight = await runClaudeSdkSessionPreflights(configManager);
+  return preflight.ok ? undefined : refuse(preflight.message);
+}
+
+const stampIdea = statement<[ideaId: string, sessionId: string]>(
+  'UPDATE sessions SET design_idea_id = ? WHERE id = ?',
+);
+
+function linkIdea({ databaseService, sessionManager }: QuickSessionDeps, sessionId: string, ideaId: string) {
+  stampIdea(databaseService.getDb()).run(ideaId, sessionId);
+  sessionManager.refreshSessionFromDatabase(sessionId);
+}
+
+/** A session in a terminal begins with its chat, whose agent is there when the user first looks. */
+async function openTerminal(
+  { databaseService, configManager, panelManager, chats }: QuickSessionDeps,
+  sessionId: string,
+  claudeConfig: QuickSessionRequest['claudeConfig'],
+): Promise<string | undefined> {
+  const lane = resolvePanelLane(databaseService.getSession(sessionId));
+  if (!isPtyLane(lane) || configManager.isDemoMode()) return undefined;
+  const panel = await panelManager.createPanel({ sessionId, type: 'claude', title: 'Chat' });
+  if (lane === 'claude-interactive' && claudeConfig) {
+    databaseService.updatePanelSettings(panel.id, claudeConfig);
+  }
+  await chats.open(panel);
+  return panel.id;
+}
