@@ -1,74 +1,63 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
-import { BOOT_SLOTS, type BootHooks, runBootSlots } from '../../main/src/bootSteps';
-import { createAppServices } from '../../main/src/ipc/services';
-import { ApprovalRouter } from '../../main/src/orchestrator/approvalRouter';
-import { runQuitDrain } from '../../main/src/quitDrain';
-import { settingsPath } from '../../main/src/services/settingsFile';
-import { createShell } from '../../main/src/shell';
-import { getHalvoranDirectory } from '../../main/src/utils/halvoranDirectory';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { expect, test } from 'vitest';
 import { agentEnvironment, claudeExecutable } from '../agents';
-import { eventually, gitProject } from '../builders';
-import { answersToolCall, type Scenario, scriptedModel } from '../model/scriptedModel';
+import { eventually, gitProject, temporaryFolder } from '../builders';
+import { answersToolCall, type ScriptedBlock, scriptedModel } from '../model/scriptedModel';
+import { startApp } from '.';
 
-/** Every service as the program wires them, without a window, and the real agent with a scripted model. */
-async function startServices(scenario: Scenario) {
-  const model = await scriptedModel(scenario);
-  mkdirSync(dirname(settingsPath()), { recursive: true });
-  writeFileSync(settingsPath(), JSON.stringify({ claudeExecutablePath: claudeExecutable() }));
-  const shell = createShell({ dataDirectory: getHalvoranDirectory(), headless: true });
-  const services = Object.assign(createAppServices(), { shell, getMainWindow: () => null, rpcContext: {} });
-  const hooks: BootHooks[] = [];
-  await runBootSlots(
-    BOOT_SLOTS.filter(({ name }) => name !== 'window'),
-    services,
-    hooks,
-    false,
-  );
-  const quit = () => runQuitDrain(hooks, services.logger);
-  onTestFinished(quit);
-  services.claudeCodeManager.getSystemEnvironment = async () => agentEnvironment(model.url, homedir());
-  return { services, quit };
-}
-
-test('an agent works in a session, asks before it changes anything, rests, and ends with the program', async () => {
+test('an agent works in a chat, asks before it changes anything, rests, and ends with the program', async () => {
   const { path } = await gitProject();
-  const { services, quit } = await startServices((request) =>
-    JSON.stringify(request.body.messages).includes('Think')
-      ? { delayMs: 60_000 }
-      : answersToolCall(request)
-        ? 'It stands.'
-        : [{ type: 'tool', name: 'Write', input: { file_path: `${path}/tea.txt`, content: 'green\n' } }],
-  );
-  const { databaseService, sessionManager, panelManager, dispatchFacade, claudeCodeManager } = services;
-  const project = databaseService.createProject('Shop', path);
-  const session = await sessionManager.createSession({
-    name: 'Sell tea',
-    worktreePath: path,
-    worktreeName: 'tea',
-    projectId: project.id,
+  const plantTea: ScriptedBlock = {
+    type: 'tool',
+    name: 'Write',
+    input: { file_path: join(path, 'tea.txt'), content: 'green\n' },
+  };
+  const model = await scriptedModel((request) => {
+    if (JSON.stringify(request.body.messages).includes('Think')) return { delayMs: 60_000 };
+    return answersToolCall(request) ? 'It grows.' : [plantTea];
   });
-  const { id: panelId } = await panelManager.createPanel({ sessionId: session.id, type: 'claude' });
-  const status = () => sessionManager.getSession(session.id)?.status;
+  const dataDirectory = temporaryFolder();
+  const settings = { claudeExecutablePath: claudeExecutable() };
+  writeFileSync(join(dataDirectory, 'config.json'), JSON.stringify(settings));
+  const app = await startApp({ dataDirectory, env: agentEnvironment(model.url, homedir()) });
+  const { page, rpc } = app;
 
-  const say = (prompt: string) =>
-    dispatchFacade.spawnCliProcess({ panelId, sessionId: session.id, worktreePath: path, prompt });
-  const turn = say('Plant tea');
-  await eventually(status).toBe('running');
-  const approvals = ApprovalRouter.getInstance();
-  await eventually(() => approvals.getPending()).toMatchObject([{ toolName: 'Write' }]);
-  await approvals.respond(approvals.getPending()[0]!.id, { behavior: 'allow' });
-  await turn;
-  await eventually(status).toBe('completed_unviewed');
-  await eventually(() => databaseService.getExecutionDiffStats(session.id)).toMatchObject([
-    { files_changed: ['tea.txt'] },
-  ]);
+  const sessionId = await page.evaluate(async (folder) => {
+    const { projects, sessions, panels } = window.desktopApi;
+    const statuses: string[] = [];
+    Object.assign(window, { statuses });
+    sessions.onUpdated(({ status }) => void (statuses.at(-1) === status || statuses.push(status)));
+    const project = await projects.create({ name: 'Garden', path: folder });
+    const session = await sessions.getOrCreateMainRepo((project.success && project.data?.id) || 0);
+    const id = (session.success && session.data?.id) || '';
+    await panels.create({ sessionId: id, type: 'claude' });
+    return id;
+  }, path);
+  const statuses = () => page.evaluate(() => (window as unknown as { statuses: string[] }).statuses);
+  const say = (text: string) =>
+    page.evaluate(([id, words]) => window.desktopApi.sessions.sendInput(id, words), [
+      sessionId,
+      text,
+    ] as const);
 
-  void say('Think about coffee');
-  await eventually(status).toBe('running');
-  await quit();
-  expect(claudeCodeManager.processes.size).toBe(0);
-  expect(status()).toBe('running'); // what was cut off is for the next start to judge
+  expect(await say('Plant tea')).toMatchObject({ success: true });
+  const pending = () => rpc.halvoran.approvals.listPending.query();
+  await eventually(pending).toMatchObject([{ toolName: 'Write' }]);
+  const [{ id: approvalId } = { id: '' }] = await pending();
+  await rpc.halvoran.approvals.respond.mutate({ approvalId, decision: { behavior: 'allow' } });
+  await eventually(statuses).toEqual(['stopped', 'running', 'completed_unviewed']);
+  expect(readFileSync(join(path, 'tea.txt'), 'utf8')).toBe('green\n');
+
+  await say('Think about coffee');
+  await eventually(statuses).toEqual(['stopped', 'running', 'completed_unviewed', 'running']);
+  expect(await app.quit()).toBe(0); // resolves once no process of the program is left
+  const db = new Database(join(dataDirectory, 'sessions.db'), { readonly: true });
+  const row = db.prepare('SELECT status FROM sessions').get();
+  const changes = db.prepare('SELECT files_changed FROM execution_diffs').pluck().all();
+  db.close();
+  expect(row).toEqual({ status: 'running' }); // the next start judges what was cut off
+  expect(changes).toEqual(['["tea.txt"]']);
 });
