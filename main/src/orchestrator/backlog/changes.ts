@@ -82,15 +82,17 @@ export interface UpdateEntity extends ChangeBy {
   remote?: RemoteEnvelope;
 }
 
-export interface AddDependency extends ChangeBy {
+export interface ChangeDependency extends ChangeBy {
   /** By id or ref, as is the other one. */
   taskId: string;
   dependsOnTaskId: string;
+  /** The task no longer waits for the other one. */
+  removed?: true;
   entityType?: 'task';
   remote?: RemoteEnvelope;
 }
 
-export type TaskChange = CreateEntity | UpdateEntity | AddDependency;
+export type TaskChange = CreateEntity | UpdateEntity | ChangeDependency;
 
 /** What only another computer of the user may set. Times are written as they are given. */
 export interface RemoteEnvelope {
@@ -118,7 +120,7 @@ export interface TaskChangeResult {
   taskId: string;
   /** Absent when the change changed nothing. */
   event?: StoredEvent;
-  /** The prerequisite of a new dependency. */
+  /** The prerequisite of a dependency that was added or removed. */
   dependsOnTaskId?: string;
 }
 

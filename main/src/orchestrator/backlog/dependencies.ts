@@ -73,6 +73,11 @@ const deleteEdge = statement<[taskId: string, dependsOnId: string]>(
   'DELETE FROM task_dependencies WHERE task_id = ? AND depends_on_task_id = ?',
 );
 
+/** False when there was none. */
+export function removeEdge(db: DatabaseLike, taskId: string, dependsOnId: string): boolean {
+  return deleteEdge(db).run(taskId, dependsOnId).changes > 0;
+}
+
 /** Afterwards the task waits for exactly these. Edges that stay keep their place in the order. */
 export function replaceDependencies(
   db: DatabaseLike,

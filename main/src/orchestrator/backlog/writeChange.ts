@@ -1,8 +1,8 @@
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { appendEntityEvent } from '../entityEvents';
-import type { AddDependency, TaskChange, WrittenChange } from './changes';
+import type { ChangeDependency, TaskChange, WrittenChange } from './changes';
 import { createEntity } from './createEntity';
-import { addBlockingEdge, requireTask, validateDependencyEdge } from './dependencies';
+import { addBlockingEdge, removeEdge, requireTask, validateDependencyEdge } from './dependencies';
 import { guardSandbox } from './experimentSandbox';
 import { refuseMalformedRemoteChange } from './remoteApply';
 import { updateEntity } from './updateEntity';
@@ -14,28 +14,29 @@ export function writeChange(db: DatabaseLike, projectId: number, change: TaskCha
   return db.transaction(() => {
     if (change.taskId === undefined) return createEntity(db, projectId, change, now);
     if (change.dependsOnTaskId === undefined) return updateEntity(db, projectId, change, now);
-    return addDependency(db, projectId, change, now);
+    return changeDependency(db, projectId, change, now);
   })();
 }
 
-function addDependency(
+function changeDependency(
   db: DatabaseLike,
   projectId: number,
-  change: AddDependency,
+  change: ChangeDependency,
   now: string,
 ): WrittenChange {
   const { actor, runId = null } = change;
   const task = requireTask(db, projectId, change.taskId);
   const prerequisite = requireTask(db, projectId, change.dependsOnTaskId);
   for (const end of [task, prerequisite]) guardSandbox(db, runId, 'task', end);
-  validateDependencyEdge(db, task.id, prerequisite.id);
+  if (!change.removed) validateDependencyEdge(db, task.id, prerequisite.id);
 
   const entity = { type: 'task', row: task } as const;
   const result = { taskId: task.id, dependsOnTaskId: prerequisite.id };
-  if (!addBlockingEdge(db, task.id, prerequisite.id))
-    return { result, action: null, before: entity, after: entity };
-  const kind = change.kind ?? 'dependency-added';
-  const changes = [{ field: 'depends_on_task_id', from: null, to: prerequisite.id }];
+  const write = change.removed ? removeEdge : addBlockingEdge;
+  if (!write(db, task.id, prerequisite.id)) return { result, action: null, before: entity, after: entity };
+  const kind = change.kind ?? (change.removed ? 'dependency-removed' : 'dependency-added');
+  const [from, to] = change.removed ? [prerequisite.id, null] : [null, prerequisite.id];
+  const changes = [{ field: 'depends_on_task_id', from, to }];
   const event = appendEntityEvent(db, 'task', task.id, { kind, actor, runId, changes, now });
   return { result: { ...result, event }, action: 'updated', before: entity, after: entity };
 }

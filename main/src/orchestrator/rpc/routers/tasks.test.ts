@@ -24,6 +24,9 @@ test('a person works the board', async () => {
   const { taskId } = second!;
   const dependency = { projectId: 1, taskId, dependsOnTaskId: first!.taskId };
   expect(await tasks.addDependency(dependency)).toEqual({ taskId, dependsOnTaskId: first!.taskId });
+  expect(await tasks.get({ taskId })).toMatchObject({ blockedBy: [{ ref: 'TASK-001' }] });
+  expect(await tasks.removeDependency(dependency)).toEqual({ taskId, dependsOnTaskId: first!.taskId });
+  expect(await tasks.get({ taskId })).toMatchObject({ blockedBy: [], readyToWork: true });
   expect(await tasks.decompose({ projectId: 1, ideaId })).toEqual({ taskId: ideaId });
 
   const stages = await tasks.listStages({ projectId: 1 });

@@ -52,6 +52,8 @@ const content = z.strictObject({
 const anyProject = z.strictObject({ projectId: z.int().nullable() });
 const ofEntity = z.strictObject({ projectId: z.int(), taskId: z.string() });
 
+const ofDependency = ofEntity.extend({ dependsOnTaskId: z.string() });
+
 /** The board as the user works it. An entity of any type goes by `taskId`. */
 export const tasksRouter = router({
   list: protectedProcedure
@@ -114,16 +116,11 @@ export const tasksRouter = router({
       update(ctx, projectId, ideaId, { entityType: 'idea', decomposed: true }),
     ),
   addDependency: protectedProcedure
-    .input(ofEntity.extend({ dependsOnTaskId: z.string() }))
-    .mutation(({ ctx, input: { projectId, ...edge } }) =>
-      change(ctx, async (backlog) => {
-        const { taskId, dependsOnTaskId } = await backlog.applyChange(projectId, {
-          actor: USER_ACTOR,
-          ...edge,
-        });
-        return { taskId, dependsOnTaskId };
-      }),
-    ),
+    .input(ofDependency)
+    .mutation(({ ctx, input }) => changeDependency(ctx, input)),
+  removeDependency: protectedProcedure
+    .input(ofDependency)
+    .mutation(({ ctx, input }) => changeDependency(ctx, { ...input, removed: true })),
   delete: protectedProcedure
     .input(ofEntity)
     .mutation(({ ctx, input: { projectId, taskId } }) =>
@@ -147,6 +144,16 @@ function update(
   return change(context, async (backlog) => {
     await backlog.applyChange(projectId, { actor: USER_ACTOR, taskId, ...withoutAbsent(given) });
     return { taskId };
+  });
+}
+
+function changeDependency(
+  context: RpcContext,
+  { projectId, ...edge }: z.output<typeof ofDependency> & { removed?: true },
+) {
+  return change(context, async (backlog) => {
+    const { taskId, dependsOnTaskId } = await backlog.applyChange(projectId, { actor: USER_ACTOR, ...edge });
+    return { taskId, dependsOnTaskId };
   });
 }
 
