@@ -1,25 +1,25 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
 import { agentEnvironment, claudeExecutable } from '../agents';
-import { eventually, gitProject, temporaryFolder } from '../builders';
+import { eventually, gitProject, isRunning, temporaryFolder } from '../builders';
 import { answersToolCall, type ScriptedBlock, scriptedModel } from '../model/scriptedModel';
 import { startApp } from '.';
 
 test('an agent works in a chat, asks before it changes anything, rests, and ends with the program', async () => {
   const { path } = await gitProject();
-  const plantTea: ScriptedBlock = {
-    type: 'tool',
-    name: 'Write',
-    input: { file_path: join(path, 'tea.txt'), content: 'green\n' },
-  };
-  const model = await scriptedModel((request) => {
-    if (JSON.stringify(request.body.messages).includes('Think')) return { delayMs: 60_000 };
-    return answersToolCall(request) ? 'It grows.' : [plantTea];
-  });
   const dataDirectory = temporaryFolder();
+  const pidFile = join(dataDirectory, 'agent.pid');
+  const bash = (command: string): ScriptedBlock[] => [
+    { type: 'tool', name: 'Bash', input: { command, description: 'Work' } },
+  ];
+  const model = await scriptedModel((request) => {
+    if (answersToolCall(request)) return 'It grows.';
+    const isSecondTurn = JSON.stringify(request.body.messages).includes('Water it');
+    return bash(isSecondTurn ? `echo $$ > '${pidFile}'; exec sleep 60` : 'echo green > tea.txt');
+  });
   const settings = { claudeExecutablePath: claudeExecutable() };
   writeFileSync(join(dataDirectory, 'config.json'), JSON.stringify(settings));
   const app = await startApp({ dataDirectory, env: agentEnvironment(model.url, homedir()) });
@@ -43,17 +43,23 @@ test('an agent works in a chat, asks before it changes anything, rests, and ends
       text,
     ] as const);
 
+  const allowNextCall = async () => {
+    const pending = () => rpc.halvoran.approvals.listPending.query();
+    await eventually(pending).toMatchObject([{ toolName: 'Bash' }]);
+    const [{ id: approvalId } = { id: '' }] = await pending();
+    await rpc.halvoran.approvals.respond.mutate({ approvalId, decision: { behavior: 'allow' } });
+  };
+
   expect(await say('Plant tea')).toMatchObject({ success: true });
-  const pending = () => rpc.halvoran.approvals.listPending.query();
-  await eventually(pending).toMatchObject([{ toolName: 'Write' }]);
-  const [{ id: approvalId } = { id: '' }] = await pending();
-  await rpc.halvoran.approvals.respond.mutate({ approvalId, decision: { behavior: 'allow' } });
+  await allowNextCall();
   await eventually(statuses).toEqual(['stopped', 'running', 'completed_unviewed']);
   expect(readFileSync(join(path, 'tea.txt'), 'utf8')).toBe('green\n');
 
-  await say('Think about coffee');
-  await eventually(statuses).toEqual(['stopped', 'running', 'completed_unviewed', 'running']);
-  expect(await app.quit()).toBe(0); // resolves once no process of the program is left
+  await say('Water it');
+  await allowNextCall();
+  await eventually(() => existsSync(pidFile) && isRunning(Number(readFileSync(pidFile, 'utf8')))).toBe(true);
+  expect(await app.quit()).toBe(0);
+  expect(isRunning(Number(readFileSync(pidFile, 'utf8')))).toBe(false);
   const db = new Database(join(dataDirectory, 'sessions.db'), { readonly: true });
   const row = db.prepare('SELECT status FROM sessions').get();
   const changes = db.prepare('SELECT files_changed FROM execution_diffs').pluck().all();
