@@ -1,11 +1,10 @@
 /** What a chat holds, in the forms in which the page asks for it. */
-import { existsSync, realpathSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ChatMessage, ChatPrompt, InteractiveResumeState } from '../../../shared/types/conversation';
 import type { ToolPanel } from '../../../shared/types/panels';
-import { encodeCwd } from '../../../shared/utils/encodeCwd';
 import type { DbSession } from '../database';
+import { conversationFolderOf } from '../utils/conversationFolder';
 
 export function toChatMessages(messages: readonly ChatMessage[]): ChatMessage[] {
   return messages.map((message) => ({ ...message, timestamp: inUtc(message.timestamp) }));
@@ -55,9 +54,8 @@ export function readInteractiveResumeState(
   };
 }
 
-/** Claude Code keeps the conversations of a folder under the folder's real path. */
 function interactiveTranscriptExists(worktreePath: string, conversation: string): boolean {
-  if (!existsSync(worktreePath)) return false;
-  const folder = join(homedir(), '.claude', 'projects', encodeCwd(realpathSync(worktreePath)));
-  return existsSync(join(folder, `${conversation}.jsonl`));
+  return (
+    existsSync(worktreePath) && existsSync(join(conversationFolderOf(worktreePath), `${conversation}.jsonl`))
+  );
 }

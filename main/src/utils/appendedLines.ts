@@ -3,10 +3,13 @@ import { LineReader } from './lineReader';
 
 /** Follows a file that another program appends to. Each line is read once, and not before it is whole. */
 export class AppendedLines {
-  private offset = 0;
   private readonly reader = new LineReader();
 
-  constructor(readonly path: string) {}
+  /** What stands before `offset`, in bytes, is not read. */
+  constructor(
+    readonly path: string,
+    private offset = 0,
+  ) {}
 
   /** What has come since the last time; null when that is nothing, or when there is no file yet. */
   async read(): Promise<string[] | null> {

@@ -1,6 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { readFileSync, realpathSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import {
@@ -16,10 +15,10 @@ import type {
   DynamicWorkflowRunState,
 } from '../../../../shared/types/dynamicWorkflows';
 import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
-import { encodeCwd } from '../../../../shared/utils/encodeCwd';
 import { withoutAbsent } from '../../../../shared/utils/withoutAbsent';
 import { getSession } from '../../database/repositories/sessions';
 import { every, inBackground } from '../../utils/background';
+import { conversationFolderOf } from '../../utils/conversationFolder';
 import { errorMessage } from '../../utils/errorMessage';
 import { emitGuarded } from '../rpc/events';
 import { beginDemoWorkflow, DEMO_STEP_MS, demoWorkflowSteps } from './demoWorkflow';
@@ -186,9 +185,8 @@ export class DynamicWorkflowTracker {
   private startScriptWatcher(run: DynamicWorkflowRunContext): WorkflowScriptWatcher | undefined {
     const worktreePath = run.worktreePath?.trim() ? run.worktreePath : this.lookupWorktreePath(run.sessionId);
     if (!worktreePath) return undefined;
-    const keyDir = join(homedir(), '.claude/projects', encodeCwd(realPathOf(worktreePath)));
     const watcher = new WorkflowScriptWatcher(
-      keyDir,
+      conversationFolderOf(worktreePath),
       (launch) => this.handleLaunch(run, { ...launch, taskId: launch.wfRunId }),
       this.options.logger,
     );
@@ -413,13 +411,4 @@ function readScriptMeta(scriptPath: string): WorkflowScriptMeta {
   const meta = parseScriptMeta(readFileSync(scriptPath, 'utf8'));
   if (!meta) throw new Error('it does not say what it is');
   return meta;
-}
-
-/** Claude Code names its folders after the real path. */
-function realPathOf(path: string): string {
-  try {
-    return realpathSync(path);
-  } catch {
-    return path; // a worktree that is gone has no links either
-  }
 }
