@@ -39,6 +39,12 @@ import { judgeWarmReuse, type WarmReuse } from './warmSessions';
 
 export { SdkSessionTerminalError } from './agentTurns';
 
+/**
+ * What the agent SDK puts into our own environment when it is loaded and first used. The agents of before and after
+ * would seem to be started differently.
+ */
+const LEFT_BY_SDK = ['NoDefaultCurrentDirectoryInExePath', 'CLAUDE_AGENT_SDK_VERSION'];
+
 /** A turn on its way to a process, which somebody may stop before it gets there. */
 interface StartingTurn {
   identity: SpawnIdentity;
@@ -294,7 +300,13 @@ export class ClaudeCodeManager extends AbstractCliManager<ClaudeSessionRegistry>
   }
 
   override async getSystemEnvironment(): Promise<Environment> {
-    return { ...process.env, PATH: await this.composer.spawnPath(), ...managedTestConcurrencyEnv() };
+    const env: Environment = {
+      ...process.env,
+      PATH: await this.composer.spawnPath(),
+      ...managedTestConcurrencyEnv(),
+    };
+    for (const name of LEFT_BY_SDK) delete env[name];
+    return env;
   }
 
   /** From now on every agent gets the system's own tools. */
