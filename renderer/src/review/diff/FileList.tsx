@@ -1,0 +1,76 @@
+import { Search } from 'lucide-react';
+import type { Ref } from 'react';
+import type { DiffScope } from '../../../../shared/types/gitDiff';
+import { Field } from '../../components/basics/Field';
+import { Key } from '../../components/basics/Key';
+import { DiffFile } from '../../components/diff/DiffFile';
+import { VisibleRows } from '../../components/lists/VisibleRows';
+import { allChanges, type Change, type ChangeGroup } from './changes';
+
+const TITLES: Record<DiffScope, string> = {
+  unstaged: 'Not staged',
+  staged: 'Staged',
+  untracked: 'New files',
+  committed: 'Committed',
+};
+
+interface FileListProps {
+  groups: readonly ChangeGroup[];
+  open: Change | undefined;
+  isSeen: (change: Change) => boolean;
+  onOpen: (change: Change) => void;
+  onSeen: (change: Change) => void;
+  filter: string;
+  onFilter: (words: string) => void;
+  filterRef: Ref<HTMLInputElement>;
+}
+
+/** What changed, from counts alone, so that it stands there before any text was read. */
+export function FileList({ groups, open, isSeen, onOpen, onSeen, ...filtering }: FileListProps) {
+  const changes = allChanges(groups);
+  const seen = changes.filter(isSeen).length;
+  const rows = groups.flatMap((group) => [group, ...group.changes]);
+  return (
+    <nav className="files" aria-label="Changed files">
+      <Field
+        ref={filtering.filterRef}
+        label="Filter files"
+        placeholder="Filter files"
+        icon={Search}
+        keys="f"
+        value={filtering.filter}
+        onChange={({ currentTarget }) => filtering.onFilter(currentTarget.value)}
+      />
+      <VisibleRows
+        rows={rows}
+        keyOf={(row) => ('id' in row ? row.id : row.scope)}
+        estimatePx={26}
+        currentKey={open?.id}
+        className="grow"
+      >
+        {(row) =>
+          'id' in row ? (
+            <DiffFile
+              name={row.name}
+              path={row.path}
+              added={row.additions}
+              removed={row.deletions}
+              isOpen={row.id === open?.id}
+              isSeen={isSeen(row)}
+              onOpen={() => onOpen(row)}
+              onSeen={() => onSeen(row)}
+            />
+          ) : (
+            <h2 className="h4">
+              {TITLES[row.scope]} <span className="grow">{row.changes.length || 'none'}</span>
+            </h2>
+          )
+        }
+      </VisibleRows>
+      <p className="dim">
+        {seen} of {changes.length} seen. <Key of="v" /> marks a file seen, <Key of="j" /> <Key of="k" /> move
+        on, <Key of="c" /> notes a line.
+      </p>
+    </nav>
+  );
+}

@@ -1,0 +1,42 @@
+import type { Session } from '../../../../shared/types/session';
+import { ActionButton } from '../../actions/ActionButton';
+import type { Action } from '../../actions/action';
+import { useActions } from '../../actions/keyboard';
+import { sendToSession } from '../../chat/sending';
+import { attempt, showToast } from '../../overlays/toastMessages';
+import { agentOf } from '../session';
+import { markNotes, notesAsMessage, unsentNotes } from './notes';
+import { useReview } from './reviews';
+
+/** The notes that wait, and the one step that brings them all to the agent. */
+export function NotesFoot({ session }: { session: Session }) {
+  const waiting = unsentNotes(useReview(session.id).notes);
+  const agent = agentOf(session);
+  const count = waiting.length === 1 ? '1 note' : `${waiting.length} notes`;
+  const send: Action = {
+    id: 'review.sendNotes',
+    label: waiting.length === 1 ? 'Send note' : 'Send notes',
+    keys: 'mod+enter',
+    disabledBecause: () => (waiting.length === 0 ? 'There is no note to send yet.' : undefined),
+    run: () =>
+      attempt(async () => {
+        markNotes(session.id, waiting, 'sent'); // at once, so that a second press sends nothing twice
+        try {
+          await sendToSession(session, notesAsMessage(waiting));
+        } catch (error) {
+          markNotes(session.id, waiting, 'draft');
+          throw error;
+        }
+        showToast({ text: `${agent} has your ${count}.` });
+      }),
+  };
+  useActions([send]);
+  if (waiting.length === 0) return null;
+  return (
+    <div className="strip mine" role="group" aria-label="Notes">
+      <b>{count}</b>
+      <span className="grow cut">Notes go to {agent} together, with their file and line.</span>
+      <ActionButton action={send} isSmall />
+    </div>
+  );
+}

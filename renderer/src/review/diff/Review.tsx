@@ -1,0 +1,93 @@
+import { useEffect, useRef, useState } from 'react';
+import type { Session } from '../../../../shared/types/session';
+import type { Action } from '../../actions/action';
+import { useActions } from '../../actions/keyboard';
+import { Quiet } from '../../components/states/Quiet';
+import { queryClient } from '../../data/queryClient';
+import { Records, useRecord } from '../../data/store';
+import { attempt } from '../../overlays/toastMessages';
+import { changedFileQuery } from './changeQueries';
+import { allChanges, type Change, type Changes, filterChanges } from './changes';
+import { FileList } from './FileList';
+import { OpenChange } from './OpenChange';
+import { markSeen, markUnseen, useSeen } from './seen';
+
+/** The change that is open in each session. */
+const openChanges = new Records<Pick<Change, 'id' | 'path'>>();
+
+interface ReviewProps {
+  session: Session;
+  changes: Changes;
+  isSideBySide: boolean;
+}
+
+/** The changed files, and the one that is being read. */
+export function Review({ session, changes, isSideBySide }: ReviewProps) {
+  const [filter, setFilter] = useState('');
+  const filterField = useRef<HTMLInputElement>(null);
+  const groups = filterChanges(changes.groups, filter);
+  const shown = allChanges(groups);
+  const open = findOpen(shown, useRecord(openChanges, session.id));
+  const isSeen = useSeen(session, changes);
+
+  const openChange = ({ id, path }: Change) => openChanges.set(session.id, { id, path });
+  const move = (step: number) => {
+    const next = shown[(open ? shown.indexOf(open) : -1) + step];
+    if (next) openChange(next);
+  };
+  const toggleSeen = (change: Change) =>
+    isSeen(change) ? markUnseen(session, change) : attempt(() => markSeen(session, change, changes));
+
+  // The next file is there before somebody asks for it.
+  const next = open && shown[shown.indexOf(open) + 1];
+  useEffect(() => {
+    if (next && !next.setAside) void queryClient.prefetchQuery(changedFileQuery(session, next, changes));
+  }, [session, next, changes]);
+
+  const seen: Action = {
+    id: 'review.seen',
+    label: open && isSeen(open) ? 'Not seen' : 'Seen',
+    keys: 'v',
+    run: () => open && toggleSeen(open),
+  };
+  useActions([
+    seen,
+    { id: 'review.next', label: 'Next file', keys: 'j', isOnlyKey: true, run: () => move(1) },
+    { id: 'review.previous', label: 'The file before', keys: 'k', isOnlyKey: true, run: () => move(-1) },
+    { id: 'review.filter', label: 'Filter files', keys: 'f', run: () => filterField.current?.focus() },
+  ]);
+
+  return (
+    <div className="split review">
+      <FileList
+        groups={groups}
+        open={open}
+        isSeen={isSeen}
+        onOpen={openChange}
+        onSeen={toggleSeen}
+        filter={filter}
+        onFilter={setFilter}
+        filterRef={filterField}
+      />
+      {open ? (
+        <OpenChange
+          key={open.id}
+          session={session}
+          change={open}
+          changes={changes}
+          isSideBySide={isSideBySide}
+          seen={seen}
+        />
+      ) : (
+        <Quiet title="No file is called that" />
+      )}
+    </div>
+  );
+}
+
+/** A file that was staged or committed meanwhile is still the one that the person reads. */
+function findOpen(shown: readonly Change[], opened: Pick<Change, 'id' | 'path'> | undefined) {
+  return (
+    shown.find(({ id }) => id === opened?.id) ?? shown.find(({ path }) => path === opened?.path) ?? shown[0]
+  );
+}

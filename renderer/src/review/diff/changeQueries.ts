@@ -1,0 +1,78 @@
+import { queryOptions, useQuery } from '@tanstack/react-query';
+import type { DiffScope } from '../../../../shared/types/gitDiff';
+import type { Session } from '../../../../shared/types/session';
+import { openEnvelope } from '../../data/answers';
+import { fromSubscription, mainProcess } from '../../data/mainProcess';
+import { queryClient } from '../../data/queryClient';
+import { Records, useRecord } from '../../data/store';
+import { useLiveQuery } from '../../data/useLiveQuery';
+import { hasOwnBranch } from '../session';
+import { inWorker } from '../text/inWorker';
+import { arrangeChanges, type Change, type Changes } from './changes';
+
+/** What the person compares a session with, where that is not the branch on which it would land. */
+export const comparisons = new Records<string>();
+
+export const landingTargetQuery = (session: Session) =>
+  queryOptions({
+    queryKey: ['landing target', session.id],
+    queryFn: async () => {
+      if (!hasOwnBranch(session)) return null;
+      const commands = await mainProcess.sessionGit.getGitCommands.query({ sessionId: session.id });
+      return commands.success ? commands.data!.mainBranch : null; // without a branch in the project there is none
+    },
+    staleTime: 10_000,
+  });
+
+const changesQuery = (session: Session, chosen: string | undefined) =>
+  queryOptions({
+    queryKey: ['changes', session.id, chosen],
+    queryFn: async () => {
+      const comparisonRef =
+        chosen ?? (await queryClient.fetchQuery(landingTargetQuery(session))) ?? undefined;
+      const request = { sessionId: session.id, comparisonRef, withoutText: true };
+      return arrangeChanges(openEnvelope(await mainProcess.sessionGit.getCombinedDiff.query(request))!);
+    },
+  });
+
+/** Which files differ and by how much, read again whenever the worktree changes. */
+export function useChanges(session: Session) {
+  const chosen = useRecord(comparisons, session.id);
+  return useLiveQuery(
+    changesQuery(session, chosen),
+    fromSubscription(mainProcess.sessionGit.onWorktreeChanged, { sessionId: session.id }),
+  );
+}
+
+type Compared = Pick<Changes, 'base' | 'reading'>;
+
+export const changedFileQuery = (session: Session, change: Change, compared: Compared) =>
+  queryOptions({
+    queryKey: ['changed file', session.id, change.id, compared],
+    queryFn: async () => {
+      const diff = await readDiff(session, change.scope, [change.path], compared.base);
+      const [file] = await inWorker('lineUpDiff', diff);
+      return file ?? null; // it may be as it was again
+    },
+    staleTime: Number.POSITIVE_INFINITY,
+    gcTime: 60_000,
+    structuralSharing: false, // comparing thousands of lines would take longer than drawing what one sees of them
+  });
+
+/** The lines of one file. While it is read again, those from before stay. */
+export const useChangedFile = (session: Session, change: Change, compared: Compared) =>
+  useQuery({
+    ...changedFileQuery(session, change, compared),
+    placeholderData: (before, query) => (query?.queryKey[2] === change.id ? before : undefined),
+  });
+
+/** The text of some files in one of the groups. */
+export async function readDiff(
+  { id: sessionId }: Session,
+  scope: DiffScope,
+  paths: string[],
+  base: string | null,
+): Promise<string> {
+  const request = { sessionId, scope, paths, comparisonRef: base ?? undefined };
+  return openEnvelope(await mainProcess.sessionGit.getCombinedDiff.query(request))!.diff;
+}

@@ -1,0 +1,80 @@
+import type { FileLine, LinedFile } from '../text/fileLines';
+import { type Note, updateReview } from './reviews';
+
+/** Opens a field below that line. */
+export function startNote(sessionId: string, line: FileLine, path: string): void {
+  const isOnRemoved = line.kind === 'removed';
+  const number = (isOnRemoved ? line.oldNumber : line.newNumber) ?? 0;
+  const place = { path, isOnRemoved, number, line: line.text };
+  const note: Note = { ...place, id: crypto.randomUUID(), text: '', state: 'writing' };
+  updateNotes(sessionId, (notes) => [...settle(notes), note]);
+}
+
+export const editNote = (sessionId: string, noteId: string): void =>
+  updateNotes(sessionId, (notes) =>
+    settle(notes).map((note) => (note.id === noteId ? { ...note, state: 'writing' } : note)),
+  );
+
+export const writeNote = (sessionId: string, noteId: string, text: string): void =>
+  updateNotes(sessionId, (notes) => notes.map((note) => (note.id === noteId ? { ...note, text } : note)));
+
+/** The field closes. What stands in it is kept until it is sent. */
+export const finishNote = (sessionId: string): void => updateNotes(sessionId, settle);
+
+export const markNotes = (sessionId: string, marked: readonly Note[], state: 'sent' | 'draft'): void =>
+  updateNotes(sessionId, (notes) =>
+    notes.map((note) => (marked.some(({ id }) => id === note.id) ? { ...note, state } : note)),
+  );
+
+/** Those that wait, with the one that is being written. */
+export const unsentNotes = (notes: readonly Note[]): Note[] =>
+  notes.filter(({ state, text }) => state !== 'sent' && text.trim());
+
+function updateNotes(sessionId: string, change: (notes: readonly Note[]) => Note[]): void {
+  updateReview(sessionId, (review) => ({ ...review, notes: change(review.notes) }));
+}
+
+/** Nobody keeps an empty note. */
+const settle = (notes: readonly Note[]): Note[] =>
+  notes
+    .filter(({ state, text }) => state !== 'writing' || text.trim())
+    .map((note) => (note.state === 'writing' ? { ...note, state: 'draft' } : note));
+
+export interface PlacedNotes {
+  onLines: ReadonlyMap<FileLine, readonly Note[]>;
+  /** Their lines are no longer there. */
+  lost: readonly Note[];
+}
+
+/** Puts each note below its line, which may have moved since, and may stand in another group by now. */
+export function placeNotes(notes: readonly Note[], { passages }: LinedFile): PlacedNotes {
+  const lines = passages.flatMap((passage) => passage.lines);
+  const onLines = new Map<FileLine, Note[]>();
+  const lost: Note[] = [];
+  for (const note of notes) {
+    const line = nearestLine(note, lines);
+    if (line) onLines.set(line, [...(onLines.get(line) ?? []), note]);
+    else lost.push(note);
+  }
+  return { onLines, lost };
+}
+
+function nearestLine(note: Note, lines: readonly FileLine[]): FileLine | undefined {
+  const distance = ({ oldNumber = 0, newNumber = 0 }: FileLine) =>
+    Math.abs((note.isOnRemoved ? oldNumber : newNumber) - note.number);
+  return lines
+    .filter(({ kind, text }) => text === note.line && (kind === 'removed') === note.isOnRemoved)
+    .reduce<FileLine | undefined>(
+      (nearest, line) => (nearest && distance(nearest) <= distance(line) ? nearest : line),
+      undefined,
+    );
+}
+
+/** One message for the agent, which sees neither the page nor its line numbers from before. */
+export function notesAsMessage(notes: readonly Note[]): string {
+  const remarks = notes.map(({ path, number, isOnRemoved, line, text }) => {
+    const place = isOnRemoved ? `${path}, a removed line` : `${path}:${number}`;
+    return `${place}\n> ${line.trim()}\n${text.trim()}`;
+  });
+  return [notes.length === 1 ? 'A note on your changes:' : 'Notes on your changes:', ...remarks].join('\n\n');
+}

@@ -1,0 +1,20 @@
+/**
+ * What a session changed, what the person says to it, and how it reaches the main branch.
+ *
+ *   diff/      the Diff tab: which files differ, the lines of one of them, what was read, notes for the agent
+ *   landing/   what stands before the main branch, the ways there, and what stops them
+ *   files/     the Files tab: everything in the session's worktree
+ *   text/      files as coloured lines, read beside the page and drawn as far as one sees them
+ */
+import type { Feature } from '../features';
+import { DiffStage } from './diff/DiffStage';
+import { useForgetfulReviews } from './diff/reviews';
+import './review.css';
+
+export const feature: Feature = {
+  sessionTabs: [{ id: 'diff', name: 'Diff', Stage: DiffStage }],
+  Background: () => {
+    useForgetfulReviews();
+    return null;
+  },
+};
