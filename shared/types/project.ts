@@ -61,6 +61,9 @@ export interface NewProject {
   initGit?: boolean;
 }
 
+/** Why such a folder was refused. The page then offers to make a repository of it. */
+export const NOT_A_REPOSITORY = 'This folder is not a git repository';
+
 /** One entry of a new order, for projects and sessions alike. */
 export interface DisplayOrder<Id> {
   id: Id;

@@ -1,7 +1,12 @@
 import { statSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 import { z } from 'zod';
-import type { ListedProject, NewProject, Project } from '../../../shared/types/project';
+import {
+  type ListedProject,
+  type NewProject,
+  NOT_A_REPOSITORY,
+  type Project,
+} from '../../../shared/types/project';
 import type { RequestEnvelope } from '../../../shared/types/requestEnvelope';
 import { askGit, isRepositoryRoot } from '../services/git';
 import type { GitStatusManager } from '../services/gitStatusManager';
@@ -132,7 +137,7 @@ async function addProject(
     return refuse('This folder is a project already');
   }
   if (!(await isRepositoryRoot(path))) {
-    if (!initGit) return refuse('This folder is not a git repository');
+    if (!initGit) return refuse(NOT_A_REPOSITORY);
     await askGit(path, ['init']);
   }
   const project = databaseService.createProject(

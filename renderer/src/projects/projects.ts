@@ -19,6 +19,9 @@ export const chooseProject = (id: number): void => chosenProjectId.set(id);
 /** After a project was added, changed or taken away. */
 export const readProjectsAgain = (): Promise<void> => queryClient.invalidateQueries(projectsQuery);
 
+/** As they are known to the page, or read when they are not. */
+export const readProjects = (): Promise<ListedProject[]> => queryClient.ensureQueryData(projectsQuery);
+
 /** Undefined until they are read. */
 export const useProjects = (): readonly ListedProject[] | undefined => useQuery(projectsQuery).data;
 

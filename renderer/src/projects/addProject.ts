@@ -1,0 +1,27 @@
+import { NOT_A_REPOSITORY } from '../../../shared/types/project';
+import { openEnvelope } from '../data/answers';
+import { Value } from '../data/store';
+import { chooseProject, readProjects, readProjectsAgain } from './projects';
+
+/** A folder that shall become a project and is no repository yet, while the person is asked about it. */
+export const folderInQuestion = new Value<string | undefined>(undefined);
+
+/** Lets the person choose a folder, and opens it as a project. */
+export async function addProject(): Promise<void> {
+  const chosen = await window.desktopApi.dialogs.openDirectory({ title: 'Choose a repository' });
+  const path = openEnvelope(chosen);
+  if (path) await addFolder(path);
+}
+
+/** Opens a folder as a project. One that is no repository is only asked about, unless `initGit` makes it one. */
+export async function addFolder(path: string, initGit = false): Promise<void> {
+  const known = (await readProjects()).find((project) => project.path === path);
+  if (known) return chooseProject(known.id);
+  const answer = await window.desktopApi.projects.create({ name: nameOfFolder(path), path, initGit });
+  if (!answer.success && answer.error === NOT_A_REPOSITORY) return folderInQuestion.set(path);
+  const project = openEnvelope(answer);
+  await readProjectsAgain();
+  if (project) chooseProject(project.id);
+}
+
+export const nameOfFolder = (path: string): string => path.split(/[\\/]/).filter(Boolean).at(-1) ?? path;
