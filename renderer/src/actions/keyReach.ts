@@ -33,10 +33,13 @@ export function bareNumber(event: PressedKey, focus: KeyboardFocus): number | un
   return focus === 'page' && !hasModifier && /^[1-9]$/.test(event.key) ? Number(event.key) : undefined;
 }
 
-/** Enter confirms what was picked, unless it would press something else. */
+/** Enter belongs to the page, unless it would press something. What is open already would only be opened again. */
 export const leavesEnter = (target: EventTarget | null): boolean =>
   focusOf(target) === 'page' &&
-  !(target instanceof Element && target.closest('a, summary, button:not([role="checkbox"])'));
+  !(
+    target instanceof Element &&
+    target.closest('a, summary, button:not([role="checkbox"], [aria-current]), [role="menuitem"]')
+  );
 
 export function focusOf(target: EventTarget | null): KeyboardFocus {
   if (!(target instanceof HTMLElement)) return 'page';

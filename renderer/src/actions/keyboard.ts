@@ -66,12 +66,16 @@ function answerAsk(event: KeyboardEvent, asks: AskDesk): boolean {
 
 function runAction(event: KeyboardEvent): boolean {
   if (!reachesPage(event, focusOf(event.target), platform)) return false;
+  if (event.key === 'Enter' && !hasModifier(event) && !leavesEnter(event.target)) return false;
   const action = actionsInReach().find(({ keys }) => keys && firesKeys(event, keys));
   if (!action) return false;
   // Only moving through a list goes on while the key is held.
   if (!event.repeat || action.isOnlyKey) perform(action);
   return true;
 }
+
+const hasModifier = ({ metaKey, ctrlKey, altKey, shiftKey }: KeyboardEvent): boolean =>
+  metaKey || ctrlKey || altKey || shiftKey;
 
 /** Says why, when the action does not apply. */
 export function perform({ disabledBecause, run }: Action): void {

@@ -29,7 +29,7 @@ export function AskAnswers({ ask, surface }: AskAnswersProps) {
   // Shown twice, an ask is worded on the sheet, where there is room.
   const isWorded = writing?.askId === ask.id && (surface === 'sheet' || !onSheet.has(ask.id));
   const mustBeRead = surface !== 'sheet' && !onSheet.has(ask.id) && !fitsIn(surface, ask.subject);
-  const answers = surface === 'sheet' ? ask.answers : shortAnswers(ask.answers);
+  const answers = surface === 'sheet' ? ask.answers : shortAnswers(ask.answers).map(withoutAbout);
   const numbers = picked.get(ask.id) ?? [];
   return (
     <>
@@ -57,6 +57,8 @@ export function AskAnswers({ ask, surface }: AskAnswersProps) {
     </>
   );
 }
+
+const withoutAbout = ({ about: _, ...answer }: AskAnswer): AskAnswer => answer;
 
 /** Nobody allows what they could not read. */
 const readFirst = (answer: AskAnswer) => (answer.isConsent ? { label: 'Read it' } : answer);

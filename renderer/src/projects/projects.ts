@@ -26,8 +26,12 @@ export const readProjects = (): Promise<ListedProject[]> => queryClient.ensureQu
 export const useProjects = (): readonly ListedProject[] | undefined => useQuery(projectsQuery).data;
 
 /** The chosen project, or the first while nobody has chosen. */
-export function useCurrentProject(): ListedProject | undefined {
-  const chosenId = useValue(chosenProjectId);
-  const projects = useProjects();
-  return projects?.find(({ id }) => id === chosenId) ?? projects?.[0];
-}
+export const useCurrentProject = (): ListedProject | undefined =>
+  chosenOf(useProjects(), useValue(chosenProjectId));
+
+/** The same for whoever does not draw. */
+export const readCurrentProject = async (): Promise<ListedProject | undefined> =>
+  chosenOf(await readProjects(), chosenProjectId.get());
+
+const chosenOf = (projects: readonly ListedProject[] | undefined, chosenId: number | null) =>
+  projects?.find(({ id }) => id === chosenId) ?? projects?.[0];

@@ -10,6 +10,8 @@ interface CardProps {
   title: string;
   about?: string;
   mark?: MarkKind;
+  /** Where the mark's usual word would mislead. */
+  markLabel?: string;
   parts?: readonly IdeaPart[];
   isOpen?: boolean;
   /** Proposed, and in pencil until somebody approves it. */
@@ -17,7 +19,8 @@ interface CardProps {
   onOpen?: () => void;
 }
 
-export function Card({ reference, priority, title, about, mark, parts, isOpen, isDraft, onOpen }: CardProps) {
+export function Card(props: CardProps) {
+  const { reference, priority, title, about, mark, markLabel, parts, isOpen, isDraft, onOpen } = props;
   return (
     <button
       type="button"
@@ -29,7 +32,7 @@ export function Card({ reference, priority, title, about, mark, parts, isOpen, i
         <span>{isDraft ? 'proposed' : reference}</span>
         {priority && <span className="p">{priority}</span>}
         <span className="grow" />
-        {mark && <Mark kind={mark} />}
+        {mark && <Mark kind={mark} label={markLabel} />}
         {isDraft && <Pencil aria-hidden />}
       </span>
       <b>{title}</b>

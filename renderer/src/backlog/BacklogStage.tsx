@@ -1,0 +1,114 @@
+import { Plus, Search } from 'lucide-react';
+import { useRef, useState } from 'react';
+import { ActionButton } from '../actions/ActionButton';
+import type { Action } from '../actions/action';
+import { useActions } from '../actions/keyboard';
+import { Field } from '../components/basics/Field';
+import { Segments } from '../components/basics/Segments';
+import { Placeholder } from '../components/states/Placeholder';
+import { Quiet } from '../components/states/Quiet';
+import type { Place } from '../frame/place';
+import { Sheet, SheetHead } from '../frame/Sheet';
+import { useCurrentProject } from '../projects/projects';
+import { ArchiveList } from './ArchiveList';
+import { Board } from './Board';
+import { useBacklogItems, useStages } from './boardData';
+import { NewEntityField } from './NewEntityField';
+import { EntityPanel } from './panel/EntityPanel';
+import './backlog.css';
+
+export function BacklogStage({ place }: { place: Place }) {
+  const project = useCurrentProject();
+  if (project) return <Backlog key={project.id} projectId={project.id} openId={place.tab} />;
+  return (
+    <Sheet head={<SheetHead title="Backlog" />}>
+      <Quiet title="No project yet" about="Ideas and tasks belong to a project. Add one first." />
+    </Sheet>
+  );
+}
+
+function Backlog({ projectId, openId }: { projectId: number; openId: string | undefined }) {
+  const query = useBacklogItems(projectId);
+  const stages = useStages(projectId);
+  const [shown, show] = useState<'board' | 'archive'>('board');
+  const [words, setWords] = useState('');
+  const [isAdding, setAdding] = useState(false);
+  const finder = useRef<HTMLInputElement>(null);
+  const items = query.data ?? [];
+  const archived = items.filter(({ archived_at }) => archived_at !== null);
+  const openItem = items.find(({ id }) => id === openId);
+
+  const addIdea: Action = {
+    id: 'backlog.addIdea',
+    label: 'Idea',
+    icon: Plus,
+    keys: 'i',
+    run: () => {
+      show('board');
+      setAdding(true);
+    },
+  };
+  useActions([
+    addIdea,
+    { id: 'backlog.find', label: 'Find in the backlog', keys: 'f', run: () => finder.current?.focus() },
+  ]);
+
+  return (
+    <Sheet
+      head={
+        <SheetHead
+          title="Backlog"
+          facts={
+            <Field
+              ref={finder}
+              label="Find or filter"
+              placeholder="Find or filter"
+              icon={Search}
+              keys="f"
+              className="finder"
+              value={words}
+              onChange={({ currentTarget }) => setWords(currentTarget.value)}
+            />
+          }
+        >
+          {archived.length > 0 && (
+            <Segments
+              label="Which"
+              options={[
+                { id: 'board', label: 'Board' },
+                { id: 'archive', label: `Archive ${archived.length}` },
+              ]}
+              value={shown}
+              onChange={show}
+            />
+          )}
+          <ActionButton action={addIdea} isSmall />
+        </SheetHead>
+      }
+    >
+      {!query.data && <Placeholder what="The backlog" query={query} />}
+      {query.data && items.length === 0 && (
+        <Quiet title="No ideas yet" about="Write one line. The rest can come later.">
+          <NewEntityField label="An idea" entity={{ projectId, entityType: 'idea' }} />
+        </Quiet>
+      )}
+      {items.length > 0 && shown === 'board' && (
+        <Board
+          projectId={projectId}
+          items={items}
+          stages={stages}
+          words={words}
+          openItem={openItem}
+          isAdding={isAdding}
+          onAdded={() => setAdding(false)}
+        />
+      )}
+      {items.length > 0 && shown === 'archive' && (
+        <div className="split archive-split">
+          <ArchiveList items={archived} openId={openId} />
+          {openItem && <EntityPanel key={openItem.id} item={openItem} items={items} stages={stages} />}
+        </div>
+      )}
+    </Sheet>
+  );
+}

@@ -1,0 +1,67 @@
+import { useMemo } from 'react';
+import type { BacklogTaskItem, BoardStage } from '../../../shared/types/backlog';
+import { useActions } from '../actions/keyboard';
+import { BoardColumn, ShutColumn } from './BoardColumn';
+import { arrangeBoard, factsOf } from './board';
+import { moveActions, walkActions } from './boardActions';
+import { moveCard } from './deeds';
+import { NewEntityField } from './NewEntityField';
+import { EntityPanel } from './panel/EntityPanel';
+import { useFolding } from './useFolding';
+
+interface BoardProps {
+  projectId: number;
+  items: readonly BacklogTaskItem[];
+  stages: readonly BoardStage[];
+  /** Typed by the person, to see only some of the cards. */
+  words: string;
+  openItem: BacklogTaskItem | undefined;
+  /** The entry for one more idea is open. */
+  isAdding: boolean;
+  onAdded: () => void;
+}
+
+/** The stages from left to right, and all there is to the open card. */
+export function Board({ projectId, items, stages, words, openItem, isAdding, onAdded }: BoardProps) {
+  const byId = useMemo(() => new Map(items.map((item) => [item.id, item])), [items]);
+  const columns = useMemo(() => arrangeBoard(items, stages, words), [items, stages, words]);
+  const { isOpen, toggle } = useFolding(columns, openItem !== undefined);
+  useActions([...walkActions(columns.filter(isOpen), openItem?.id), ...moveActions(columns, openItem)]);
+
+  const widths = columns.map((column): string => (isOpen(column) ? 'minmax(168px, 1fr)' : '34px'));
+  if (openItem) widths.push('minmax(280px, 372px)');
+  return (
+    <div className="split board" style={{ gridTemplateColumns: widths.join(' ') }}>
+      {columns.map((column, index) =>
+        isOpen(column) ? (
+          <BoardColumn
+            key={column.stage.id}
+            column={column}
+            openId={openItem?.id}
+            factsOf={(item) => factsOf(item, (id) => byId.get(id ?? ''))}
+            onFold={() => toggle(column)}
+            onDrop={(item, stage) =>
+              moveCard(
+                item,
+                stage,
+                stages.find(({ id }) => id === item.stage_id),
+              )
+            }
+          >
+            {index === 0 && isAdding && (
+              <NewEntityField
+                label="An idea"
+                entity={{ projectId, entityType: 'idea' }}
+                hasFocus
+                onClose={onAdded}
+              />
+            )}
+          </BoardColumn>
+        ) : (
+          <ShutColumn key={column.stage.id} column={column} onOpen={() => toggle(column)} />
+        ),
+      )}
+      {openItem && <EntityPanel key={openItem.id} item={openItem} items={items} stages={stages} />}
+    </div>
+  );
+}

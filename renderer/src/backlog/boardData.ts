@@ -1,0 +1,67 @@
+import { queryOptions, type UseQueryResult, useQuery } from '@tanstack/react-query';
+import type { BacklogTaskItem, BoardStage, TaskChangedEvent } from '../../../shared/types/backlog';
+import type { Subscribe } from '../data/liveFeed';
+import { fromSubscription, mainProcess, queries } from '../data/mainProcess';
+import { queryClient } from '../data/queryClient';
+import { useLiveQuery } from '../data/useLiveQuery';
+import { readCurrentProject } from '../projects/projects';
+
+/** Every idea, epic and task of a project, side by side. */
+const itemsQuery = (projectId: number) =>
+  queryOptions({
+    queryKey: ['backlog', projectId],
+    queryFn: async () => flatten(await mainProcess.tasks.list.query({ projectId })),
+  });
+
+export const useBacklogItems = (projectId: number): UseQueryResult<BacklogTaskItem[]> =>
+  useLiveQuery(
+    itemsQuery(projectId),
+    thenReadAgain(fromSubscription(mainProcess.tasks.onTaskChanged, { projectId })),
+    applyTaskChange,
+  );
+
+/** For whoever looks for one of them: as the page knows them, else as they are. */
+export async function knownItems(): Promise<BacklogTaskItem[]> {
+  const project = await readCurrentProject();
+  return project ? queryClient.ensureQueryData(itemsQuery(project.id)) : [];
+}
+
+export const useStages = (projectId: number): readonly BoardStage[] =>
+  useQuery(queries.tasks.listStages.queryOptions({ projectId })).data ?? [];
+
+const flatten = (items: readonly BacklogTaskItem[]): BacklogTaskItem[] =>
+  items.flatMap(({ children = [], ...item }) => [item, ...children]);
+
+/** What an event leaves out, the item keeps. */
+export function applyTaskChange(
+  items: BacklogTaskItem[],
+  { action, taskId, task }: Pick<TaskChangedEvent, 'action' | 'taskId' | 'task'>,
+): BacklogTaskItem[] {
+  if (action === 'deleted') return items.filter(({ id }) => id !== taskId);
+  if (!items.some(({ id }) => id === taskId)) return [...items, task];
+  return items.map((item) => (item.id === taskId ? { ...item, ...task } : item));
+}
+
+const QUIET_MS = 400;
+
+/**
+ * An event tells of one item, and others may follow from it: whoever waited for a task that is done can begin. So the
+ * whole is read again, but only once nobody writes any more: a large backlog takes its time.
+ */
+function thenReadAgain<Event>(subscribe: Subscribe<Event>): Subscribe<Event> {
+  return ({ onStarted, onEvent }) => {
+    let quiet: ReturnType<typeof setTimeout> | undefined;
+    const stop = subscribe({
+      onStarted,
+      onEvent: (event) => {
+        onEvent(event);
+        clearTimeout(quiet);
+        quiet = setTimeout(onStarted, QUIET_MS);
+      },
+    });
+    return () => {
+      clearTimeout(quiet);
+      stop();
+    };
+  };
+}

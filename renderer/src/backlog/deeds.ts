@@ -1,0 +1,52 @@
+import type { BacklogEntityType, BacklogTaskItem, BoardStage } from '../../../shared/types/backlog';
+import { mainProcess } from '../data/mainProcess';
+import { goTo } from '../frame/journey';
+import { attempt, showToast } from '../overlays/toastMessages';
+import { whyNotTo } from './board';
+import { placeOfEntity } from './place';
+
+const { tasks } = mainProcess;
+
+const ofItem = ({ id, project_id }: BacklogTaskItem) => ({ projectId: project_id, taskId: id });
+
+/** `from` is where the card stands now, and where "Undo" puts it back. */
+export function moveCard(item: BacklogTaskItem, to: BoardStage, from: BoardStage | undefined): void {
+  const reason = whyNotTo(to, item);
+  if (reason) return showToast({ text: reason });
+  void attempt(async () => {
+    await tasks.move.mutate({ ...ofItem(item), stageId: to.id, expectedVersion: item.version });
+    const isWayBack = from && from.write_policy !== 'derived';
+    showToast({
+      text: `${item.ref} is in “${to.label}” now.`,
+      ...(isWayBack && {
+        undo: () => attempt(() => tasks.move.mutate({ ...ofItem(item), stageId: from.id })),
+      }),
+    });
+  });
+}
+
+export const archive = (item: BacklogTaskItem): Promise<void> =>
+  attempt(async () => {
+    await tasks.archive.mutate({ ...ofItem(item), archived: true });
+    showToast({ text: `${item.ref} is in the archive.`, undo: () => restore(item) });
+  });
+
+export const restore = (item: BacklogTaskItem): Promise<void> =>
+  attempt(() => tasks.archive.mutate({ ...ofItem(item), archived: false }));
+
+export const deleteForGood = (item: BacklogTaskItem): Promise<void> =>
+  attempt(() => tasks.delete.mutate(ofItem(item)));
+
+export interface NewEntity {
+  projectId: number;
+  entityType: BacklogEntityType;
+  title: string;
+  originatingIdeaId?: string | null;
+  parentEpicId?: string | null;
+}
+
+/** Resolves once it stands in the backlog, and rejects when it was refused. */
+export async function add(entity: NewEntity): Promise<void> {
+  const { taskId } = await tasks.create.mutate(entity);
+  if (entity.entityType === 'idea') goTo(placeOfEntity(taskId));
+}

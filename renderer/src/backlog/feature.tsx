@@ -1,0 +1,25 @@
+/** A project's ideas, epics and tasks on their way from the first line to done. */
+import type { Feature } from '../features';
+import { goTo } from '../frame/journey';
+import { matching } from '../overlays/palette/findings';
+import { BacklogStage } from './BacklogStage';
+import { textOf } from './board';
+import { knownItems } from './boardData';
+import { placeOfEntity } from './place';
+
+export const feature: Feature = {
+  views: [{ id: 'backlog', Stage: BacklogStage, door: { name: 'Backlog', order: 2, keys: 'toggleBacklog' } }],
+  finds: [
+    {
+      heading: 'Backlog',
+      sign: '#',
+      find: async (words) =>
+        matching(await knownItems(), words, textOf).map(({ id, ref, title }) => ({
+          id,
+          title,
+          about: ref,
+          open: () => goTo(placeOfEntity(id)),
+        })),
+    },
+  ],
+};

@@ -1,0 +1,125 @@
+import { Archive, ArchiveRestore, Trash2, X } from 'lucide-react';
+import { useState } from 'react';
+import type { BacklogTaskItem, BoardStage } from '../../../../shared/types/backlog';
+import { ActionButton } from '../../actions/ActionButton';
+import type { Action } from '../../actions/action';
+import { useActions } from '../../actions/keyboard';
+import { Confirmation } from '../../components/asks/Confirmation';
+import { Button } from '../../components/basics/Button';
+import { goTo } from '../../frame/journey';
+import { ActionMenu } from '../../overlays/ActionMenu';
+import { archive, deleteForGood, restore } from '../deeds';
+import { placeOfEntity } from '../place';
+import { EntityEditor } from './EntityEditor';
+import { EntityFacts } from './EntityFacts';
+import { EntityText } from './EntityText';
+import { EpicPart, IdeaFamily } from './Family';
+import { useEdits } from './useEdits';
+import { WaitsFor } from './WaitsFor';
+
+interface EntityPanelProps {
+  item: BacklogTaskItem;
+  items: readonly BacklogTaskItem[];
+  stages: readonly BoardStage[];
+}
+
+const close = () => goTo(placeOfEntity());
+
+/** All there is to one idea, epic or task. */
+export function EntityPanel({ item, items, stages }: EntityPanelProps) {
+  const [edits, changeEdits] = useEdits(item);
+  const [hasBegun, setBegun] = useState(false);
+  // What was left unsaved is still being written.
+  const isEditing = hasBegun || Object.keys(edits).length > 0;
+  const [isLeaving, setLeaving] = useState(false);
+  const edit: Action = {
+    id: 'backlog.edit',
+    label: `Edit the ${item.type}`,
+    keys: 'enter',
+    run: () => setBegun(true),
+  };
+  const putAway: Action = item.archived_at
+    ? {
+        id: 'backlog.restore',
+        label: 'Put it back',
+        icon: ArchiveRestore,
+        keys: 'e',
+        run: () => restore(item),
+      }
+    : {
+        id: 'backlog.archive',
+        label: 'Put it into the archive',
+        icon: Archive,
+        keys: 'e',
+        run: () => archive(item),
+      };
+  const remove: Action = {
+    id: 'backlog.delete',
+    label: 'Delete it for good',
+    icon: Trash2,
+    run: () => setLeaving(true),
+  };
+  useActions([
+    ...(isEditing ? [] : [edit]),
+    putAway,
+    { id: 'backlog.close', label: 'Close the card', keys: 'dismissOverlay', isOnlyKey: true, run: close },
+  ]);
+
+  const find = (id: string | null) => items.find((one) => one.id === id);
+  const parent = find(item.parent_epic_id ?? item.originating_idea_id);
+  const sessionId = item.inFlow[0]?.sessionId;
+  return (
+    <article className="entity" aria-label={item.title}>
+      <div className="row-x">
+        <span className="dim">{item.ref}</span>
+        {parent && (
+          <Button look="bare" isSmall className="parent" onClick={() => goTo(placeOfEntity(parent.id))}>
+            <span className="cut">in {parent.title}</span>
+          </Button>
+        )}
+        <span className="grow" />
+        {sessionId && (
+          <Button look="bare" isSmall onClick={() => goTo({ view: 'session', item: sessionId })}>
+            Open the session
+          </Button>
+        )}
+        <ActionMenu label="More" actions={[putAway, remove]} />
+        <Button look="bare" isSmall icon={X} aria-label="Close" onClick={close} />
+      </div>
+      {isLeaving && <LastQuestion item={item} items={items} onKeep={() => setLeaving(false)} />}
+      {isEditing ? (
+        <EntityEditor item={item} edits={edits} onChange={changeEdits} onClose={() => setBegun(false)} />
+      ) : (
+        <EntityText item={item} />
+      )}
+      <EntityFacts item={item} stages={stages} epics={items.filter(({ type }) => type === 'epic')} />
+      {item.type === 'idea' && <IdeaFamily item={item} items={items} />}
+      {item.type === 'epic' && <EpicPart epic={item} items={items} isAlone />}
+      {item.type === 'task' && <WaitsFor task={item} items={items} />}
+      <span className="grow" />
+      {!isEditing && (
+        <div className="row-x entity-foot">
+          <ActionButton action={edit} />
+        </div>
+      )}
+    </article>
+  );
+}
+
+function LastQuestion({ item, items, onKeep }: Omit<EntityPanelProps, 'stages'> & { onKeep: () => void }) {
+  const isBelow = ({ parent_epic_id, originating_idea_id }: BacklogTaskItem) =>
+    parent_epic_id === item.id || originating_idea_id === item.id;
+  const below = items.filter(isBelow).length;
+  return (
+    <Confirmation
+      question={`Delete “${item.title}”?`}
+      confirm="Delete"
+      keep="Keep"
+      onConfirm={() => void deleteForGood(item)}
+      onKeep={onKeep}
+    >
+      It cannot be brought back
+      {below > 0 && `, and neither can the ${below === 1 ? 'one thing' : `${below} things`} below it`}.
+    </Confirmation>
+  );
+}

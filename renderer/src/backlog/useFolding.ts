@@ -1,0 +1,27 @@
+import { useState } from 'react';
+import { useWindowWidth } from '../frame/layoutState';
+import type { Column } from './board';
+
+/** Beside an open card a narrow window has room for two columns. */
+const NARROW_ROOM = 2;
+
+export interface Folding {
+  isOpen: (column: Column) => boolean;
+  toggle: (column: Column) => void;
+}
+
+/** Columns in which one seldom looks are strips until somebody opens them, and so are those without room. */
+export function useFolding(columns: readonly Column[], hasOpenCard: boolean): Folding {
+  const [toggled, setToggled] = useState<ReadonlySet<string>>(new Set());
+  const isNarrow = useWindowWidth() === 'narrow';
+  const usual = columns.filter(({ stage }) => !stage.is_terminal && !stage.hidden_by_default);
+  const shown = new Set(isNarrow && hasOpenCard ? usual.slice(0, NARROW_ROOM) : usual);
+  return {
+    isOpen: (column) => shown.has(column) !== toggled.has(column.stage.id),
+    toggle: ({ stage: { id } }) => {
+      const next = new Set(toggled);
+      if (!next.delete(id)) next.add(id);
+      setToggled(next);
+    },
+  };
+}
