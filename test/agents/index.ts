@@ -11,7 +11,8 @@ const require = createRequire(new URL('package.json', import.meta.url));
 export const MADE_UP_KEY = 'made-up-key-0123456789';
 
 export function claudeExecutable(): string {
-  const libc = process.platform === 'linux' && !existsSync('/lib64/ld-linux-x86-64.so.2') ? ['', '-musl'] : [''];
+  const libc =
+    process.platform === 'linux' && !existsSync('/lib64/ld-linux-x86-64.so.2') ? ['', '-musl'] : [''];
   for (const suffix of libc) {
     try {
       const manifest = `@anthropic-ai/claude-agent-sdk-${process.platform}-${process.arch}${suffix}/package.json`;

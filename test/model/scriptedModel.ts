@@ -66,7 +66,11 @@ export async function scriptedModel(scenario: Scenario): Promise<ScriptedModel> 
     requests.push(request);
     const said = await scenario(request);
     const answer: ScriptedAnswer =
-      typeof said === 'string' ? { blocks: [{ type: 'text', text: said }] } : Array.isArray(said) ? { blocks: said } : said;
+      typeof said === 'string'
+        ? { blocks: [{ type: 'text', text: said }] }
+        : Array.isArray(said)
+          ? { blocks: said }
+          : said;
     if (answer.delayMs) await wait(answer.delayMs);
     if (answer.error) refuse(response, answer.error);
     else await play(response, request, answer, requests.length);
@@ -136,7 +140,10 @@ async function playMessages(
     }
     send('content_block_stop', { index });
   }
-  send('message_delta', { delta: { stop_reason, stop_sequence: null }, usage: { output_tokens: tokens.output_tokens } });
+  send('message_delta', {
+    delta: { stop_reason, stop_sequence: null },
+    usage: { output_tokens: tokens.output_tokens },
+  });
   send('message_stop', {});
   response.end();
 }
