@@ -66,6 +66,7 @@ test('an agent that was told its id is never taken for another', async () => {
   await wait(120);
   write('own', says('mine'));
   await eventually(() => told).toEqual(['late own', 'mine']);
+  expect(source.getSessionUuid()).toBe('own');
 });
 
 test('without an id only what appears during a turn can be the own conversation', async () => {
@@ -76,6 +77,7 @@ test('without an id only what appears during a turn can be the own conversation'
   source.armDiscoveryDeadline();
   write('own', says('mine'));
   await eventually(() => told).toEqual(['late own', 'mine']);
+  expect(source.getSessionUuid()).toBe('own');
 });
 
 test('of several new conversations the one in the own folder counts, whatever link leads there', async () => {
@@ -89,6 +91,7 @@ test('of several new conversations the one in the own folder counts, whatever li
   writeFileSync(join(folder, 'a.jsonl'), snapshot + says('not mine', { cwd: '/elsewhere' }));
   writeFileSync(join(folder, 'b.jsonl'), snapshot + says('mine', { cwd: worktreePath }));
   await source.waitForFirstLine(0);
+  expect(source.getSessionUuid()).toBe('b');
   await eventually(() => told).toEqual(['mine']);
 });
 
