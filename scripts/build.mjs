@@ -1,7 +1,7 @@
 // Builds the program: `node scripts/build.mjs [--out FOLDER]`.
 //   OUT/main/      the main process, its worker and helper scripts, and the files that ship with them
 //   OUT/renderer/  the page
-import { cpSync, existsSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { chmodSync, cpSync, existsSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
@@ -13,7 +13,14 @@ const source = join(root, 'main/src');
 const ENTRIES = ['index.ts', 'restoreBackup.ts', 'services/databaseBackupWorker.ts'];
 
 /** Scripts that agents start, each whole by itself. They stay where `shippedFile()` finds them by their path. */
-const AGENT_SCRIPTS = ['orchestrator/mcpServer/bridge/agentToolServer.ts'];
+const AGENT_SCRIPTS = [
+  'orchestrator/mcpServer/bridge/agentToolServer.ts',
+  'orchestrator/shellHooks/conversationShellHook.ts',
+  'orchestrator/shellHooks/openUrl.ts',
+  'orchestrator/shellHooks/preToolUseShellHook.ts',
+  'orchestrator/shellHooks/questionShellHook.ts',
+  'orchestrator/shellHooks/stopShellHook.ts',
+];
 
 /** Files that run inside the page, each as one classic script. */
 const PAGE_ENTRIES = ['preload.ts'];
@@ -53,6 +60,7 @@ export async function buildMain(out) {
     target: 'node20',
     format: 'cjs',
   });
+  chmodSync(join(out, 'main/orchestrator/shellHooks/openUrl.cjs'), 0o755); // started as a browser, without an interpreter
   for (const entry of readdirSync(source, { recursive: true, withFileTypes: true })) {
     const file = join(entry.parentPath ?? entry.path, entry.name);
     if (entry.isFile() && SHIPPED.test(entry.name)) cpSync(file, join(out, 'main', relative(source, file)));

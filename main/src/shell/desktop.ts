@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { openOutside, openWebAddress } from '../utils/openOutside';
 import type { BrowserHost } from './browserHost';
 import { askDialogProgram } from './dialogPrograms';
 import { drawMenu, drawMessageBox, drawOpenDialog } from './drawnDialogs';
@@ -70,32 +70,10 @@ export class SystemDesktop implements Desktop {
   }
 
   async openExternal(url: string): Promise<void> {
-    if (!URL.canParse(url) || !['http:', 'https:'].includes(new URL(url).protocol)) {
-      throw new Error('Only web addresses are opened in the browser.');
-    }
-    // The parsed form holds no blanks or quotes that a command line could trip over.
-    await open(new URL(url).href);
+    await openWebAddress(url);
   }
 
   async openFolder(path: string): Promise<void> {
-    await open(path);
+    await openOutside(path);
   }
-}
-
-const OPENERS: Partial<Record<NodeJS.Platform, [string, ...string[]]>> = {
-  darwin: ['open'],
-  win32: ['rundll32', 'url.dll,FileProtocolHandler'],
-};
-
-/** Hands an address or a folder to the system. What opens it outlives this program. */
-function open(target: string): Promise<void> {
-  const [command, ...args] = OPENERS[process.platform] ?? ['xdg-open'];
-  return new Promise((resolve, reject) => {
-    const opener = spawn(command, [...args, target], { detached: true, stdio: 'ignore' });
-    opener.once('spawn', () => {
-      opener.unref();
-      resolve();
-    });
-    opener.once('error', (error) => reject(new Error(`${command} cannot be started.`, { cause: error })));
-  });
 }

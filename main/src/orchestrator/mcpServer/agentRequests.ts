@@ -1,3 +1,4 @@
+import { z } from 'zod';
 import type { LoggerLike } from '../../../../shared/types/seams';
 import { errorMessage } from '../../utils/errorMessage';
 import { LIST_TOOLS_REQUEST, type RefusedRequest, type RequestFrame, type RequestOutcome } from './frames';
@@ -9,10 +10,25 @@ export interface AgentRequestsDeps extends ShellApprovalDeps {
   terminals: TerminalListeners;
 }
 
+const terminalNoticeSchema = z.object({
+  /** The terminal that it is about; a session can have several on one run. */
+  panelId: z.string().optional(),
+  /** The tool call by which the agent asks. */
+  toolUseId: z.string().optional(),
+  /** The agent's own id of the conversation. */
+  conversationId: z.string().optional(),
+  /** Whether the conversation had begun before. */
+  isResumed: z.boolean().optional(),
+});
+
+export type TerminalNotice = z.infer<typeof terminalNoticeSchema>;
+
 export interface TerminalListeners {
   /** The agent asks the user something in its terminal. */
-  onQuestion?: (runId: string) => unknown;
-  onTurnEnd?: (runId: string) => unknown;
+  onQuestion?: (runId: string, notice: TerminalNotice) => unknown;
+  onTurnEnd?: (runId: string, notice: TerminalNotice) => unknown;
+  /** The user has turned to another conversation in the terminal. */
+  onConversation?: (runId: string, notice: TerminalNotice) => unknown;
 }
 
 /** Answers everything that comes in over the agents' socket. */
@@ -36,9 +52,11 @@ function dataFor(deps: AgentRequestsDeps, request: RequestFrame, signal: AbortSi
     case 'shell-approval-request':
       return interactiveShellHookHandler(deps, request, signal);
     case 'interactive-question':
-      return void terminals.onQuestion?.(request.runId);
+      return void terminals.onQuestion?.(request.runId, terminalNoticeSchema.parse(request.fields));
     case 'interactive-turn-end':
-      return void terminals.onTurnEnd?.(request.runId);
+      return void terminals.onTurnEnd?.(request.runId, terminalNoticeSchema.parse(request.fields));
+    case 'interactive-conversation':
+      return void terminals.onConversation?.(request.runId, terminalNoticeSchema.parse(request.fields));
     default:
       return callTool(db, request, signal);
   }

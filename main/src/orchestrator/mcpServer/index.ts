@@ -13,7 +13,7 @@
  *
  * Features import toolRegistry.ts, agentCaller.ts and answerPages.ts directly; the composition imports this file.
  */
-export type { AgentRequestsDeps, TerminalListeners } from './agentRequests';
+export type { AgentRequestsDeps, TerminalListeners, TerminalNotice } from './agentRequests';
 export { makeAgentRequests } from './agentRequests';
 export { McpServerLifecycle } from './mcpServerLifecycle';
 export { OrchSocketServer } from './orchSocketServer';

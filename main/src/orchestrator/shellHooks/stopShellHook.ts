@@ -1,0 +1,4 @@
+/** Tells that the agent has finished its turn. */
+import { tellProgram } from './hookProcess';
+
+void tellProgram('interactive-turn-end');
