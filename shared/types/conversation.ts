@@ -63,4 +63,6 @@ export interface TranscriptPage {
   entries: TranscriptEntry[];
   /** Asks for the page before this one. Null where the chat begins. */
   before: number | null;
+  /** The position of what comes after the page. */
+  end: number;
 }

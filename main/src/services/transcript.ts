@@ -21,7 +21,7 @@ import { spokenText, toOutputRecord } from './sessionOutput';
 const PAGE_LENGTH = 400;
 /** Even a turn that goes on for hours is cut here. */
 const LONGEST_PAGE = 2000;
-/** The page shows the beginning of what a tool answered; a file that an agent has read may be of any size. */
+/** Characters of what a tool answered, from both ends. A file that an agent has read may be of any size. */
 const SHOWN_RESULT = 4000;
 const FOUND_AT_MOST = 500;
 
@@ -46,7 +46,7 @@ export function readTranscript(db: DatabaseLike, panelId: string, before?: numbe
   }
   addPrompts(Infinity);
   for (const entry of entries) shortenResults(entry);
-  return { entries, before: start > 0 ? start : null };
+  return { entries, before: start > 0 ? start : null, end };
 }
 
 /** Where texts of the user or the agent hold these words, oldest first. */
@@ -76,7 +76,8 @@ function toEntry({ id, prompt_text, output_index, timestamp }: PromptMarker): Tr
 function shortenResults({ segments }: UnifiedMessage): void {
   const shorten = ({ result, childToolCalls = [] }: ToolCall) => {
     if (result && result.content.length > SHOWN_RESULT) {
-      result.content = `${result.content.slice(0, SHOWN_RESULT)}…`;
+      const { content } = result;
+      result.content = `${content.slice(0, SHOWN_RESULT / 2)}\n…\n${content.slice(-SHOWN_RESULT / 2)}`;
     }
     childToolCalls.forEach(shorten);
   };

@@ -4,8 +4,8 @@ import { deedOf } from './deeds';
 /** What stands in a conversation, a row each. */
 export type ChatItem =
   | { kind: 'person'; id: string; text: string; sentAt: number }
-  | { kind: 'agent'; id: string; text: string; isStopped?: boolean }
-  | { kind: 'notice'; id: string; mark: 'done' | 'fail' | 'pause'; text: string }
+  | { kind: 'agent'; id: string; text: string; at: number; isStopped?: boolean }
+  | { kind: 'notice'; id: string; text: string; at: number; mark: 'done' | 'fail' | 'pause' }
   | WorkItem;
 
 /** Tool calls and thoughts between two texts, as far as they have one purpose. */
@@ -38,7 +38,7 @@ export function foldTurn(messages: readonly UnifiedMessage[]): ChatItem[] {
           items.push(
             message.role === 'user'
               ? { kind: 'person', id, text: segment.content, sentAt: now }
-              : { kind: 'agent', id, text: segment.content },
+              : { kind: 'agent', id, text: segment.content, at: now },
           );
         }
       }
@@ -79,16 +79,17 @@ function closeWork(items: readonly ChatItem[], now: number): void {
   if (last?.kind === 'work') last.endedAt ??= now;
 }
 
-function addNotice(items: ChatItem[], { id, segments, metadata }: UnifiedMessage): void {
+function addNotice(items: ChatItem[], { id, segments, metadata, timestamp }: UnifiedMessage): void {
+  const at = Date.parse(timestamp);
   const text = segments.map((segment) => (segment.type === 'text' ? segment.content : '')).join('\n');
   const last = items.at(-1);
   if (metadata?.systemSubtype === 'interrupted') {
     if (last?.kind === 'agent') last.isStopped = true;
-    else items.push({ kind: 'notice', id, mark: 'pause', text: 'Stopped here' });
+    else items.push({ kind: 'notice', id, at, mark: 'pause', text: 'Stopped here' });
   } else if (metadata?.systemSubtype === 'error') {
-    items.push({ kind: 'notice', id, mark: 'fail', text: text.replace(/^Error: /, '') });
+    items.push({ kind: 'notice', id, at, mark: 'fail', text: text.replace(/^Error: /, '') });
   } else {
     const hasFailed = metadata?.taskStatus !== undefined && metadata.taskStatus !== 'completed';
-    items.push({ kind: 'notice', id, mark: hasFailed ? 'fail' : 'done', text });
+    items.push({ kind: 'notice', id, at, mark: hasFailed ? 'fail' : 'done', text });
   }
 }

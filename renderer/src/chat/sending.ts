@@ -1,21 +1,35 @@
+import type { MessageDelivery } from '../../../shared/types/conversation';
+import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
 import { openEnvelope } from '../data/answers';
 import { readPanels } from '../sessions/panels';
 
 /** The agent gets it now or, while it is at work, when its turn is over. Rejects when nobody will read it. */
-export async function sendToChat(panelId: string, text: string, pendingId: string = crypto.randomUUID()) {
-  const { panels } = window.desktopApi;
-  return openEnvelope(await panels.continue(panelId, text, undefined, undefined, pendingId));
+export async function sendToChat(panelId: string, text: string): Promise<MessageDelivery> {
+  const pendingId = crypto.randomUUID();
+  return openEnvelope(
+    await window.desktopApi.panels.continue(panelId, text, undefined, undefined, pendingId),
+  );
+}
+
+/** Ends the turn under way, and begins the next one with this. */
+export async function interruptAndSend({ id, sessionId }: ToolPanel, text: string): Promise<MessageDelivery> {
+  openEnvelope(await window.desktopApi.sessions.stop(sessionId));
+  return sendToChat(id, text);
 }
 
 /** Says something to the session's first chat. */
-export async function sendToSession(session: Session, text: string) {
+export async function sendToSession(session: Session, text: string): Promise<MessageDelivery> {
   return sendToChat(await firstChat(session.id), text);
 }
 
 /** Its id. A session in which nobody has talked yet gets a chat. */
 export async function firstChat(sessionId: string): Promise<string> {
   const chat = (await readPanels(sessionId)).find(({ type }) => type === 'claude');
-  if (chat) return chat.id;
-  return openEnvelope(await window.desktopApi.panels.create({ sessionId, type: 'claude', title: 'Chat' })).id;
+  return (chat ?? (await openChat(sessionId))).id;
+}
+
+/** A new chat remembers nothing of the others, and works in the same folder. */
+export async function openChat(sessionId: string, title?: string): Promise<ToolPanel> {
+  return openEnvelope(await window.desktopApi.panels.create({ sessionId, type: 'claude', title }));
 }

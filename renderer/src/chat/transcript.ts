@@ -1,7 +1,7 @@
 import { MessageProjection, projectOutput } from '../../../shared/streamParser';
 import type { TranscriptEntry, TranscriptPage } from '../../../shared/types/conversation';
 import type { SessionOutputRecord } from '../../../shared/types/session';
-import type { ToolCall, UnifiedMessage } from '../../../shared/types/unifiedMessage';
+import type { ToolCall } from '../../../shared/types/unifiedMessage';
 import { isRecord } from '../../../shared/utils/isRecord';
 import { type ChatItem, foldTurn } from './foldTurn';
 
@@ -24,11 +24,8 @@ export interface TranscriptView {
   lastOutputAt?: number;
 }
 
-/** Those that were read have a place; those that came live do not know theirs. */
-type Message = UnifiedMessage & Partial<Pick<TranscriptEntry, 'position'>>;
-
 interface Turn {
-  messages: Message[];
+  messages: TranscriptEntry[];
   /** Its rows, once nothing can change them any more. */
   settled?: readonly ChatItem[];
 }
@@ -42,6 +39,8 @@ export class Transcript {
   private turns: Turn[] = [];
   private projection = new MessageProjection('');
   private before: number | null = null;
+  /** The position of the next piece of output. */
+  private end = 0;
   private state: TranscriptView['state'] = 'loading';
   private failure: unknown;
   private lastOutputAt: number | undefined;
@@ -89,6 +88,7 @@ export class Transcript {
       this.projection.resume(page.entries);
       this.turns = toTurns(page.entries);
       this.before = page.before;
+      this.end = page.end;
       this.writing = '';
       this.hasBeginning = false;
       this.state = 'ready';
@@ -127,7 +127,7 @@ export class Transcript {
     }
     const message = this.turns
       .flatMap(({ messages }) => messages)
-      .findLast((candidate) => candidate.position !== undefined && candidate.position <= position);
+      .findLast((candidate) => candidate.position <= position);
     return this.view().items.find(({ id }) => message && id.startsWith(`${message.id}:`));
   }
 
@@ -135,22 +135,24 @@ export class Transcript {
     this.lastOutputAt = Date.now();
     const { data } = output;
     if (isRecord(data) && data.type === 'stream_event') return this.write(data);
+    const position = this.end++;
     const message = projectOutput(this.projection, output);
     if (isRecord(data) && data.type === 'assistant' && !data.parent_tool_use_id) this.writing = '';
     // The user's turns come as prompts. Some agents say them again.
     if (message && message.role !== 'user') {
-      this.lastTurn().messages.push({ ...message, id: this.nextId() });
+      this.lastTurn().messages.push({ ...message, id: this.nextId(), position });
     }
     this.changed();
   }
 
   private addPrompt(content: string): void {
     const timestamp = new Date().toISOString();
-    const prompt: Message = {
+    const prompt: TranscriptEntry = {
       id: this.nextId(),
       role: 'user',
       timestamp,
       segments: [{ type: 'text', content }],
+      position: this.end,
     };
     this.turns.push({ messages: [prompt] });
     this.changed();
@@ -193,7 +195,7 @@ export class Transcript {
 }
 
 /** A new one begins with each prompt. */
-function toTurns(messages: readonly Message[]): Turn[] {
+function toTurns(messages: readonly TranscriptEntry[]): Turn[] {
   const turns: Turn[] = [];
   for (const message of messages) {
     if (message.role === 'user' || turns.length === 0) turns.push({ messages: [] });

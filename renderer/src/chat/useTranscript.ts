@@ -58,6 +58,9 @@ export function useWriting(panelId: string): string {
   return useSyncExternalStore(useListening(panelId, 'writing'), () => transcriptOf(panelId).writing);
 }
 
+export const useIsWriting = (panelId: string): boolean =>
+  useSyncExternalStore(useListening(panelId, 'writing'), () => transcriptOf(panelId).writing !== '');
+
 function useListening(panelId: string, what: 'items' | 'writing') {
   const pace = useContext(PaceContext);
   return useCallback(

@@ -1,3 +1,4 @@
+import { parseAgentProviderDisabled } from '../../../shared/agents/providerGuard';
 import type { RequestEnvelope } from '../../../shared/types/requestEnvelope';
 import { refusalInWords } from './refusals';
 
@@ -10,5 +11,6 @@ export function openEnvelope<Data>(answer: RequestEnvelope<Data>): Data {
 /** One sentence for the person, from whatever was thrown. */
 export function reasonOf(error: unknown): string {
   const message = error instanceof Error ? error.message : '';
-  return refusalInWords(message) ?? (message || 'The application did not say why.');
+  const spoken = refusalInWords(message) ?? parseAgentProviderDisabled(message)?.message ?? message;
+  return spoken || 'The application did not say why.';
 }

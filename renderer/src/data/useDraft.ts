@@ -1,21 +1,24 @@
-import { useCallback, useState } from 'react';
+import { useMemo } from 'react';
+import { useValue, Value } from './store';
 
-/** Text that the person has begun. It survives closing the screen and the window, until it is cleared. */
-export function useDraft(key: string): [text: string, write: (text: string) => void] {
+const drafts = new Map<string, Value<string>>();
+
+/** Text that the person has begun. It survives closing the screen and the window, until it is emptied. */
+export function draftOf(key: string): Value<string> {
+  const known = drafts.get(key);
+  if (known) return known;
   const storageKey = `draft:${key}`;
-  const [draft, setDraft] = useState({ storageKey, text: readDraft(storageKey) });
-  // The same field may come to show another item.
-  const text = draft.storageKey === storageKey ? draft.text : readDraft(storageKey);
-
-  const write = useCallback(
-    (next: string) => {
-      setDraft({ storageKey, text: next });
-      if (next) localStorage.setItem(storageKey, next);
-      else localStorage.removeItem(storageKey);
-    },
-    [storageKey],
-  );
-  return [text, write];
+  const draft = new Value(localStorage.getItem(storageKey) ?? '');
+  draft.subscribe(() => {
+    if (draft.get()) localStorage.setItem(storageKey, draft.get());
+    else localStorage.removeItem(storageKey);
+  });
+  drafts.set(key, draft);
+  return draft;
 }
 
-const readDraft = (storageKey: string) => localStorage.getItem(storageKey) ?? '';
+/** The same, wherever it is shown. */
+export function useDraft(key: string): [text: string, write: (text: string) => void] {
+  const draft = useMemo(() => draftOf(key), [key]);
+  return [useValue(draft), draft.set];
+}

@@ -1,7 +1,6 @@
-import { Eye, MousePointer2, Plus } from 'lucide-react';
+import { Eye, MousePointer2 } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useRef } from 'react';
 import { classes } from '../classes';
-import { Button } from './Button';
 import { Mark } from './Mark';
 
 export interface Tab {
@@ -23,12 +22,13 @@ interface TabsProps {
   tabs: readonly Tab[];
   openId: string;
   onOpen: (id: string) => void;
-  onAdd?: () => void;
+  /** Opens further ones. */
+  adder?: ReactNode;
   children?: ReactNode;
 }
 
 /** Index tabs; the open one is part of its sheet. */
-export function Tabs({ label, tabs, openId, onOpen, onAdd, children }: TabsProps) {
+export function Tabs({ label, tabs, openId, onOpen, adder, children }: TabsProps) {
   const strip = useRef<HTMLDivElement>(null);
 
   const moveWithArrows = ({ key }: KeyboardEvent) => {
@@ -48,7 +48,7 @@ export function Tabs({ label, tabs, openId, onOpen, onAdd, children }: TabsProps
           <TabButton key={tab.id} tab={tab} isOpen={tab.id === openId} onOpen={onOpen} />
         ))}
       </div>
-      {onAdd && <Button look="bare" isSmall icon={Plus} aria-label="Add a tab" onClick={onAdd} />}
+      {adder}
       <span className="grow" />
       {children}
     </div>

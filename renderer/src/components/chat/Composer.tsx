@@ -1,5 +1,5 @@
 import { Paperclip, Square } from 'lucide-react';
-import type { KeyboardEvent, ReactNode, Ref } from 'react';
+import type { ClipboardEvent, KeyboardEvent, ReactNode, Ref } from 'react';
 import { Button } from '../basics/Button';
 
 export interface ComposerProps {
@@ -21,6 +21,9 @@ export interface ComposerProps {
   choices?: ReactNode;
   meter?: ReactNode;
   textRef?: Ref<HTMLTextAreaElement>;
+  /** Takes keys before the composer does, for a list that is open above it. True when it used one. */
+  takesKey?: (event: KeyboardEvent) => boolean;
+  onPaste?: (event: ClipboardEvent) => void;
 }
 
 export function Composer(props: ComposerProps) {
@@ -36,7 +39,8 @@ export function Composer(props: ComposerProps) {
         disabled={offBecause !== undefined}
         value={draft}
         onChange={({ currentTarget }) => onWrite(currentTarget.value)}
-        onKeyDown={(event) => sendOrEdit(event, props)}
+        onKeyDown={(event) => !props.takesKey?.(event) && sendOrEdit(event, props)}
+        onPaste={props.onPaste}
       />
       <div className="bar">
         {choices}

@@ -4,6 +4,8 @@ import { timeOfDay } from '../time';
 interface PersonTurnProps {
   text: string;
   sentAt: number;
+  /** Names of what went with it. */
+  files?: readonly string[];
   /** Waits for the turn before it. */
   isQueued?: boolean;
   /** Why it did not arrive. */
@@ -11,12 +13,13 @@ interface PersonTurnProps {
   onSendAgain?: () => void;
 }
 
-export function PersonTurn({ text, sentAt, isQueued, failure, onSendAgain }: PersonTurnProps) {
+export function PersonTurn({ text, sentAt, files = [], isQueued, failure, onSendAgain }: PersonTurnProps) {
   return (
     <div className="me">
       <time className="mg">{timeOfDay(sentAt)}</time>
       <div>
         {text}
+        {files.length > 0 && <small>With {files.join(', ')}</small>}
         {isQueued && <small>Queued, sent when this turn ends</small>}
         {failure && (
           <small>

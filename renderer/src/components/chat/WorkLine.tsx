@@ -5,7 +5,7 @@ interface WorkLineProps {
   state: 'running' | 'done' | 'failed';
   /** What came of the calls: "Edited sender.ts +38 −21". */
   children: ReactNode;
-  took?: string;
+  took?: ReactNode;
   lastOutputAt?: number;
   /** The newest two lines of output, while it runs. */
   tail?: string;
@@ -40,7 +40,7 @@ export function WorkLine({ state, children, took, lastOutputAt, tail, calls }: W
       )}
       {calls && (
         <div className="calls" id={callsId} hidden={!isOpen}>
-          {calls}
+          {isOpen && calls}
         </div>
       )}
       {tail && <pre className="tail">{tail}</pre>}

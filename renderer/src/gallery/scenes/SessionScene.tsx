@@ -1,4 +1,4 @@
-import { GitBranch, Search } from 'lucide-react';
+import { GitBranch, Plus, Search } from 'lucide-react';
 import { useContext, useState } from 'react';
 import { ActionButton } from '../../actions/ActionButton';
 import type { Action } from '../../actions/action';
@@ -42,7 +42,7 @@ export function SessionStage({ place }: { place: Place }) {
         tabs={isChatBeside ? tabs.slice(1) : tabs}
         openId={openTab}
         onOpen={(tab) => goTo({ ...place, tab })}
-        onAdd={() => {}}
+        adder={<ActionMenu label="Add a tab" icon={Plus} actions={[]} />}
       />
       <Sheet
         head={

@@ -11,6 +11,7 @@ import { MARK_KINDS, Mark } from '../../components/basics/Mark';
 import { Segments } from '../../components/basics/Segments';
 import { Switch } from '../../components/basics/Switch';
 import { Tabs } from '../../components/basics/Tabs';
+import { ActionMenu } from '../../overlays/ActionMenu';
 import { Specimen } from '../Specimen';
 import { minutesAgo } from '../samples';
 
@@ -159,7 +160,7 @@ function TabStrip() {
         label="Session"
         openId={openId}
         onOpen={setOpenId}
-        onAdd={() => {}}
+        adder={<ActionMenu label="Add a tab" icon={Plus} actions={[]} />}
         tabs={[
           { id: 'chat', name: 'Chat' },
           { id: 'diff', name: 'Diff', note: <Counts added={155} removed={27} /> },

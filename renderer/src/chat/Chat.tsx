@@ -1,0 +1,39 @@
+import type { ReactNode } from 'react';
+import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
+import type { ToolPanel } from '../../../shared/types/panels';
+import type { Session } from '../../../shared/types/session';
+import { Quiet } from '../components/states/Quiet';
+import { useProjects } from '../projects/projects';
+import { Conversation } from './Conversation';
+import { Dock } from './Dock';
+
+interface ChatProps {
+  session: Session;
+  panel: ToolPanel;
+}
+
+/** A conversation and where one writes in it. Fills a sheet or a pane. */
+export function Chat({ session, panel }: ChatProps): ReactNode {
+  return (
+    <>
+      <Conversation session={session} panel={panel}>
+        <Welcome session={session} />
+      </Conversation>
+      <Dock session={session} panel={panel} />
+    </>
+  );
+}
+
+function Welcome({ session: { projectId, agentProvider, inPlace, isMainRepo } }: { session: Session }) {
+  const project = useProjects()?.find(({ id }) => id === projectId)?.name ?? 'the project';
+  return (
+    <Quiet
+      title={`What should ${AGENT_PROVIDER_LABELS[agentProvider]} do?`}
+      about={
+        inPlace || isMainRepo
+          ? `It works in ${project} itself, on the files that you have open.`
+          : `It works in a copy of ${project}. Your own files stay as they are.`
+      }
+    />
+  );
+}

@@ -1,0 +1,86 @@
+import { useQuery } from '@tanstack/react-query';
+import { ChevronDown } from 'lucide-react';
+import type { EffortLevel } from '../../../shared/agents/effort';
+import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
+import { runtimeSupportsEffort } from '../../../shared/agents/runtimes';
+import type { ToolPanel } from '../../../shared/types/panels';
+import { isPermissionMode, type PermissionMode } from '../../../shared/types/permissionMode';
+import type { Session } from '../../../shared/types/session';
+import { Button } from '../components/basics/Button';
+import { openEnvelope } from '../data/answers';
+import { queryClient } from '../data/queryClient';
+import { useSettings } from '../data/useSettings';
+import { ChoiceList, type ChoiceListProps } from '../overlays/ChoiceMenu';
+import { AUTO, effortChoices, PERMISSION_CHOICES, useModelChoices } from '../sessions/agentChoices';
+import { setPermissionMode } from '../sessions/sessionChanges';
+
+/** Who answers, how hard it thinks and what it may do. They count from the next turn on. */
+export function ChatChoices({ session, panel }: { session: Session; panel: ToolPanel }) {
+  const { agentProvider: provider, agentRuntime } = session;
+  const model = useChatSetting(panel.id, 'model', async () =>
+    openEnvelope(await window.desktopApi.claudePanels.getModel(panel.id)),
+  );
+  const effort = useChatSetting(
+    panel.id,
+    'effort',
+    async () => openEnvelope(await window.desktopApi.claudePanels.getEffort(panel.id)) ?? AUTO,
+  );
+  const models = useModelChoices(provider);
+  const efforts = runtimeSupportsEffort(agentRuntime) ? effortChoices(provider) : [];
+  const inherited = useSettings()?.defaultAgentPermissionMode ?? 'default';
+  const permission = isPermissionMode(session.agentPermissionMode) ? session.agentPermissionMode : inherited;
+
+  const name = AGENT_PROVIDER_LABELS[provider];
+  const modelName = models.find(({ id }) => id === model.value)?.label ?? model.value;
+  return (
+    <>
+      <Choice
+        label="Model"
+        shown={model.value && model.value !== AUTO ? `${name} · ${modelName}` : name}
+        choices={models}
+        value={model.value ?? AUTO}
+        onChange={(id) => model.change(async () => window.desktopApi.claudePanels.setModel(panel.id, id))}
+      />
+      {efforts.length > 0 && (
+        <Choice
+          label="Effort"
+          shown={`${efforts.find(({ id }) => id === effort.value)?.label ?? 'Usual'} effort`}
+          choices={efforts}
+          value={effort.value ?? AUTO}
+          onChange={(id: EffortLevel | typeof AUTO) =>
+            effort.change(async () =>
+              window.desktopApi.claudePanels.setEffort(panel.id, id === AUTO ? null : id),
+            )
+          }
+        />
+      )}
+      <Choice<PermissionMode>
+        label="Permission"
+        shown={PERMISSION_CHOICES.find(({ id }) => id === permission)?.label ?? permission}
+        choices={PERMISSION_CHOICES}
+        value={permission}
+        onChange={(mode) => void setPermissionMode(session.id, mode)}
+      />
+    </>
+  );
+}
+
+function useChatSetting<Value>(panelId: string, name: string, read: () => Promise<Value>) {
+  const queryKey = ['chatSetting', panelId, name];
+  const { data: value } = useQuery({ queryKey, queryFn: read });
+  const change = async (write: () => Promise<{ success: boolean }>) => {
+    await write();
+    await queryClient.invalidateQueries({ queryKey });
+  };
+  return { value, change };
+}
+
+function Choice<Id extends string>({ shown, ...choice }: ChoiceListProps<Id> & { shown: string }) {
+  return (
+    <ChoiceList {...choice}>
+      <Button look="bare" isSmall aria-label={`${choice.label}: ${shown}`}>
+        {shown} <ChevronDown aria-hidden />
+      </Button>
+    </ChoiceList>
+  );
+}

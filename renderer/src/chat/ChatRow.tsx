@@ -1,0 +1,77 @@
+import { memo, type Ref } from 'react';
+import { AskCard } from '../asks/AskCard';
+import { Mark } from '../components/basics/Mark';
+import { AgentTurn } from '../components/chat/AgentTurn';
+import { AwayLine } from '../components/chat/AwayLine';
+import { PersonTurn } from '../components/chat/PersonTurn';
+import { duration } from '../components/time';
+import { fileNameOf, splitMessage } from './attachments';
+import type { ChatItem } from './foldTurn';
+import type { Row } from './rows';
+import { useWriting } from './useTranscript';
+import { WorkRow } from './WorkRow';
+
+interface ChatRowProps {
+  row: Row;
+  index: number;
+  measure: Ref<HTMLElement>;
+  panelId: string;
+  /** The agent is at it. */
+  isLive: boolean;
+  lastOutputAt: number | undefined;
+}
+
+export const ChatRow = memo(function ChatRow({ row, index, measure, ...live }: ChatRowProps) {
+  return (
+    <div className="row" data-index={index} ref={measure as Ref<HTMLDivElement>}>
+      <Content row={row} {...live} />
+    </div>
+  );
+});
+
+function Content({ row, panelId, ...live }: Omit<ChatRowProps, 'index' | 'measure'>) {
+  switch (row.kind) {
+    case 'item':
+      return <Item item={row.item} {...live} />;
+    case 'writing':
+      return <Writing panelId={panelId} />;
+    case 'ask':
+      return <AskCard ask={row.ask} />;
+    case 'away': {
+      const { since, awayForMs, news } = row.away;
+      return (
+        <AwayLine since={since} awayFor={duration(awayForMs)}>
+          {news.join(' ')}
+        </AwayLine>
+      );
+    }
+  }
+}
+
+type ItemProps = { item: ChatItem } & Pick<ChatRowProps, 'isLive' | 'lastOutputAt'>;
+
+function Item({ item, ...live }: ItemProps) {
+  switch (item.kind) {
+    case 'person': {
+      const { text, paths } = splitMessage(item.text);
+      return <PersonTurn text={text} sentAt={item.sentAt} files={paths.map(fileNameOf)} />;
+    }
+    case 'agent':
+      return <AgentTurn text={item.text} isStopped={item.isStopped} />;
+    case 'work':
+      return <WorkRow work={item} {...live} />;
+    case 'notice':
+      return (
+        <div className="work">
+          <span className="mg">
+            <Mark kind={item.mark} isCalm />
+          </span>
+          <p>{item.text}</p>
+        </div>
+      );
+  }
+}
+
+function Writing({ panelId }: { panelId: string }) {
+  return <AgentTurn text={useWriting(panelId)} isStreaming />;
+}

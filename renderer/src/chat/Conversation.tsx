@@ -1,0 +1,138 @@
+import { measureElement, observeElementRect, useVirtualizer } from '@tanstack/react-virtual';
+import {
+  type ReactNode,
+  useCallback,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
+import type { ToolPanel } from '../../../shared/types/panels';
+import type { Session } from '../../../shared/types/session';
+import { useAsks } from '../asks/useAsks';
+import { Button } from '../components/basics/Button';
+import { Placeholder } from '../components/states/Placeholder';
+import { PaceContext } from '../data/store';
+import { ChatRow } from './ChatRow';
+import { Finder } from './Finder';
+import { isAtWork } from './panelState';
+import { estimatedHeight, type RowList, rowsOf } from './rows';
+import { useAway } from './useAway';
+import { transcriptOf, useIsWriting, useTranscript } from './useTranscript';
+
+interface ConversationProps {
+  session: Session;
+  panel: ToolPanel;
+  /** Stands there while nobody has said anything. */
+  children: ReactNode;
+}
+
+/** What was said and done in a chat, with what waits for the person at its end. */
+export function Conversation({ session, panel, children }: ConversationProps) {
+  const { state, failure, items } = useTranscript(panel.id);
+  if (state === 'ready') {
+    return items.length > 0 || isAtWork(panel) ? <Rows session={session} panel={panel} /> : children;
+  }
+  const refetch = () => transcriptOf(panel.id).readAgain();
+  const error = state === 'failed' ? (failure ?? state) : undefined;
+  return <Placeholder of="chat" what="The conversation" query={{ error, refetch }} />;
+}
+
+/** Nearer to the end than this, the person reads along. */
+const AT_END_PX = 40;
+/** Nearer to the beginning than this, older turns are fetched. */
+const NEAR_START_PX = 2000;
+const ROWS_AROUND_SCREEN = 12;
+
+function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
+  const isVisible = useContext(PaceContext) === 'frame';
+  const { items, hasOlder, lastOutputAt } = useTranscript(panel.id);
+  const isWriting = useIsWriting(panel.id);
+  const allAsks = useAsks().asks;
+  const away = useAway(session);
+  const rows = useMemo(() => {
+    const asks = allAsks.filter(({ place }) => place.view === 'session' && place.item === session.id);
+    return rowsOf({ items, away, isWriting, asks });
+  }, [items, away, isWriting, allAsks, session.id]);
+
+  const scroller = useRef<HTMLDivElement>(null);
+  const virtualizer = useVirtualizer<HTMLDivElement, HTMLElement, string>({
+    count: rows.length,
+    getScrollElement: () => scroller.current,
+    getItemKey: useCallback((index: number) => rows[index]?.key ?? String(index), [rows]),
+    estimateSize: (index) => estimatedHeight(rows[index]),
+    overscan: ROWS_AROUND_SCREEN,
+    anchorTo: 'end',
+    followOnAppend: true,
+    scrollEndThreshold: AT_END_PX,
+    observeElementRect: observeWhileShown,
+    measureElement: measureWhileShown,
+  });
+  useLayoutEffect(() => virtualizer.scrollToEnd(), [virtualizer]);
+
+  const isNearStart = isVisible && (virtualizer.scrollOffset ?? Infinity) < NEAR_START_PX;
+  useEffect(() => {
+    if (isNearStart && hasOlder) void transcriptOf(panel.id).readOlder();
+  }, [isNearStart, hasOlder, panel.id, items]);
+
+  const drawn = virtualizer.getVirtualItems();
+  const [first, last] = [drawn[0], drawn.at(-1)];
+  const lastItem = items.at(-1);
+  return (
+    <>
+      <div className="chat" role="log" aria-label="Conversation" aria-live="off" tabIndex={0} ref={scroller}>
+        <div style={{ height: first?.start ?? 0 }} />
+        {drawn.map(({ index, key }) => {
+          const row = rows[index];
+          return (
+            row && (
+              <ChatRow
+                key={key}
+                row={row}
+                index={index}
+                measure={virtualizer.measureElement}
+                panelId={panel.id}
+                isLive={row.kind === 'item' && row.item === lastItem && isAtWork(panel)}
+                lastOutputAt={lastOutputAt}
+              />
+            )
+          );
+        })}
+        <div style={{ height: virtualizer.getTotalSize() - (last?.end ?? 0) }} />
+      </div>
+      <NewBelow rows={rows} virtualizer={virtualizer} />
+      <Finder panelId={panel.id} rows={rows} list={virtualizer} />
+    </>
+  );
+}
+
+/** A hidden screen has no size, and keeps the one it had. */
+const observeWhileShown: typeof observeElementRect = (list, tell) =>
+  observeElementRect(list, (rect) => rect.height > 0 && tell(rect));
+
+function measureWhileShown(
+  element: HTMLElement,
+  entry: ResizeObserverEntry | undefined,
+  list: RowList,
+): number {
+  const isShown = element.getClientRects().length > 0;
+  const known = list.itemSizeCache.get(String(list.options.getItemKey(list.indexFromElement(element))));
+  return isShown || known === undefined ? measureElement(element, entry, list) : known;
+}
+
+/** Tells somebody who reads further up what has come in below. */
+function NewBelow({ rows, virtualizer }: { rows: readonly { key: string }[]; virtualizer: RowList }) {
+  const isAtEnd = virtualizer.isAtEnd(AT_END_PX);
+  const [lastSeen, setLastSeen] = useState(rows.at(-1)?.key);
+  const newest = rows.at(-1)?.key;
+  if (isAtEnd && lastSeen !== newest) setLastSeen(newest);
+  if (isAtEnd) return null;
+  const count = rows.length - 1 - rows.findIndex(({ key }) => key === lastSeen);
+  return (
+    <Button className="below" isSmall onClick={() => virtualizer.scrollToEnd()}>
+      {count > 0 && count < rows.length ? `${count} new` : 'To the end'}
+    </Button>
+  );
+}

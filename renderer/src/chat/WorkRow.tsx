@@ -1,0 +1,94 @@
+import { useEffect, useState } from 'react';
+import type { ToolCall } from '../../../shared/types/unifiedMessage';
+import { Counts } from '../components/basics/Counts';
+import { WorkLine } from '../components/chat/WorkLine';
+import { duration } from '../components/time';
+import { toolCallInWords } from '../inbox/asks/toolCall';
+import { ToolSubject } from '../inbox/ToolSubject';
+import { deedOf } from './deeds';
+import type { WorkItem } from './foldTurn';
+import { isOpenCall } from './transcript';
+import { type Piece, pastWork, presentWork } from './workInWords';
+
+interface WorkRowProps {
+  work: WorkItem;
+  isLive: boolean;
+  lastOutputAt: number | undefined;
+}
+
+/** What came of some tool calls or, for the newest ones, what the agent does right now. */
+export function WorkRow({ work, isLive, lastOutputAt }: WorkRowProps) {
+  const { calls, thoughts, startedAt, endedAt } = work;
+  const open = isLive ? calls.findLast(isOpenCall) : undefined;
+  const last = calls.at(-1);
+  const { pieces, lines } = open ? { pieces: presentWork(open), lines: undefined } : pastWork(calls);
+  const tookMs = (endedAt ?? startedAt) - startedAt;
+  return (
+    <WorkLine
+      state={isLive ? 'running' : last?.status === 'error' ? 'failed' : 'done'}
+      took={isLive ? <Elapsed since={startedAt} /> : tookMs >= 1000 ? duration(tookMs) : undefined}
+      lastOutputAt={isLive ? lastOutputAt : undefined}
+      tail={isLive ? tailOf(last) : undefined}
+      calls={<Details calls={calls} thoughts={thoughts} />}
+    >
+      {calls.length > 0 ? <Pieces pieces={pieces} /> : isLive ? 'Thinking' : 'Thought about it'}{' '}
+      {lines && <Counts {...lines} />}
+    </WorkLine>
+  );
+}
+
+const Pieces = ({ pieces }: { pieces: readonly Piece[] }) =>
+  // A sentence is written anew whole.
+  pieces.map(({ text, isName }, index) => (isName ? <b key={index}>{text}</b> : text));
+
+function Elapsed({ since }: { since: number }) {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 1000);
+    return () => clearInterval(timer);
+  }, []);
+  return duration(Math.max(0, now - since));
+}
+
+const TAIL_LINES = 2;
+
+/** The end of what the newest command has printed. */
+function tailOf(call: ToolCall | undefined): string | undefined {
+  if (!call?.result || deedOf(call).kind !== 'run') return undefined;
+  return call.result.content.trimEnd().split('\n').slice(-TAIL_LINES).join('\n') || undefined;
+}
+
+/** Drawn only once somebody opens the line. */
+function Details({ calls, thoughts }: Pick<WorkItem, 'calls' | 'thoughts'>) {
+  return (
+    <>
+      {thoughts.map((thought, index) => (
+        <p key={index} className="thought">
+          {thought}
+        </p>
+      ))}
+      {calls.map((call) => (
+        <CallDetails key={call.id} call={call} />
+      ))}
+    </>
+  );
+}
+
+function CallDetails({ call }: { call: ToolCall }) {
+  const { input, name, result, childToolCalls = [] } = call;
+  const { subject } = toolCallInWords(name, input);
+  return (
+    <div className="call">
+      <p>
+        <Pieces pieces={pastWork([call]).pieces} />
+      </p>
+      {subject && <ToolSubject text={subject} />}
+      {result?.content && <pre className="tail">{result.content}</pre>}
+      {childToolCalls.map((child) => (
+        <p key={child.id}>
+          <Pieces pieces={pastWork([child]).pieces} />
+        </p>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,18 @@
+/** Files travel as paths at the end of a message, where agents read them and the page finds them again. */
+const HEADING = '\n\nAttached files:\n';
+
+export function withFiles(text: string, paths: readonly string[]): string {
+  return paths.length > 0
+    ? `${text.trim()}${HEADING}${paths.map((path) => `- ${path}`).join('\n')}`
+    : text.trim();
+}
+
+export function splitMessage(message: string): { text: string; paths: string[] } {
+  const at = message.lastIndexOf(HEADING);
+  const lines = at < 0 ? [] : message.slice(at + HEADING.length).split('\n');
+  if (lines.length === 0 || !lines.every((line) => line.startsWith('- ')))
+    return { text: message, paths: [] };
+  return { text: message.slice(0, at), paths: lines.map((line) => line.slice(2)) };
+}
+
+export const fileNameOf = (path: string): string => path.split(/[\\/]/).pop() ?? path;

@@ -1,0 +1,60 @@
+import type { ClipboardEvent } from 'react';
+import { useDraft } from '../data/useDraft';
+import { attempt } from '../overlays/toastMessages';
+
+/** Longer texts become a file, which the agent reads when it needs it. */
+const LONGEST_PASTE = 6000;
+
+export interface Attachments {
+  paths: readonly string[];
+  add: (files: readonly File[]) => void;
+  remove: (path: string) => void;
+  clear: () => void;
+  /** Takes pictures and long texts; everything else is pasted as usual. */
+  onPaste: (event: ClipboardEvent) => void;
+}
+
+/** Files that go with the next message. Like its text, they survive closing the window. `ownerId` keeps copies. */
+export function useAttachments(draftKey: string, ownerId: string): Attachments {
+  const [stored, store] = useDraft(`${draftKey}:files`);
+  const paths = stored.split('\n').filter(Boolean);
+  const append = async (added: Promise<readonly string[]>) => store([...paths, ...(await added)].join('\n'));
+
+  const add = (files: readonly File[]) => void attempt(() => append(pathsOf(files, ownerId)));
+  return {
+    paths,
+    add,
+    remove: (path) => store(paths.filter((kept) => kept !== path).join('\n')),
+    clear: () => store(''),
+    onPaste: (event) => {
+      const { files } = event.clipboardData;
+      const text = event.clipboardData.getData('text/plain');
+      if (files.length === 0 && text.length <= LONGEST_PASTE) return;
+      event.preventDefault();
+      if (files.length > 0) return add([...files]);
+      const saved = async () => [await window.desktopApi.sessions.saveLargeText(ownerId, text)];
+      void attempt(() => append(saved()));
+    },
+  };
+}
+
+/** Where the files lie. What lies nowhere, such as a picture from the clipboard, is written down first. */
+async function pathsOf(files: readonly File[], ownerId: string): Promise<string[]> {
+  const { desktopApi } = window;
+  const known = await Promise.all(files.map((file) => desktopApi.getPathOfFile(file)));
+  const homeless = files.filter((_, index) => !known[index]);
+  const images = await Promise.all(
+    homeless.map(async (file) => ({ name: file.name, type: file.type, dataUrl: await readAsDataUrl(file) })),
+  );
+  const written = images.length > 0 ? await desktopApi.sessions.saveImages(ownerId, images) : [];
+  return known.map((path) => path || written.shift()).filter((path) => path !== undefined);
+}
+
+function readAsDataUrl(file: File): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result));
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(file);
+  });
+}

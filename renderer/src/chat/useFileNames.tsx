@@ -1,0 +1,72 @@
+import { useQuery } from '@tanstack/react-query';
+import { type KeyboardEvent, type RefObject, useEffect, useState } from 'react';
+import { classes } from '../components/classes';
+import { mainProcess } from '../data/mainProcess';
+
+const SHOWN = 8;
+
+interface FileNamesInput {
+  sessionId: string;
+  draft: string;
+  onWrite: (draft: string) => void;
+  field: RefObject<HTMLTextAreaElement | null>;
+}
+
+/** Completes the name of a file after an "@". Answers the list to show and who takes its keys. */
+export function useFileNames({ sessionId, draft, onWrite, field }: FileNamesInput) {
+  const [mention, setMention] = useState<{ start: number; query: string }>();
+  const [index, setIndex] = useState(0);
+  useEffect(() => {
+    const caret = field.current?.selectionStart ?? 0;
+    const [whole, query = ''] = /(?:^|\s)@([\w./-]*)$/.exec(draft.slice(0, caret)) ?? [];
+    setMention(whole === undefined ? undefined : { start: caret - query.length, query });
+    setIndex(0);
+  }, [draft, field]);
+
+  const { data } = useQuery({
+    queryKey: ['fileNames', sessionId, mention?.query],
+    queryFn: () => mainProcess.workspaceFiles.search.query({ sessionId, query: mention?.query ?? '' }),
+    enabled: mention !== undefined,
+    placeholderData: (before) => before,
+  });
+  const files = mention ? (data?.files ?? []).slice(0, SHOWN) : [];
+
+  const choose = (path: string) => {
+    if (!mention) return;
+    const end = mention.start + mention.query.length;
+    onWrite(`${draft.slice(0, mention.start)}${path} ${draft.slice(end)}`);
+    setMention(undefined);
+    field.current?.focus();
+  };
+  const takesKey = (event: KeyboardEvent): boolean => {
+    const file = files[index];
+    if (!file || event.nativeEvent.isComposing) return false;
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (step) setIndex((index + step + files.length) % files.length);
+    else if (event.key === 'Enter' || event.key === 'Tab') choose(file.path);
+    else if (event.key === 'Escape') setMention(undefined);
+    else return false;
+    event.preventDefault();
+    event.stopPropagation();
+    return true;
+  };
+
+  const list = files.length > 0 && (
+    <div className="menu names" role="listbox" aria-label="Files">
+      {files.map(({ path }, at) => (
+        // The text field keeps the focus and chooses with its keys.
+        <div
+          key={path}
+          role="option"
+          aria-selected={at === index}
+          className={classes('menu-item', at === index && 'on')}
+          onPointerDown={(event) => event.preventDefault()}
+          onClick={() => choose(path)}
+        >
+          <code className="cut">{path}</code>
+        </div>
+      ))}
+    </div>
+  );
+  return { list, takesKey };
+}

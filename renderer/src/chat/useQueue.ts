@@ -1,0 +1,41 @@
+import { queryOptions } from '@tanstack/react-query';
+import type { QueuedInput } from '../../../shared/types/conversation';
+import { openEnvelope } from '../data/answers';
+import type { Subscribe } from '../data/liveFeed';
+import { queryClient } from '../data/queryClient';
+import { useLiveQuery } from '../data/useLiveQuery';
+
+export interface Queue {
+  messages: readonly QueuedInput[];
+  readAgain: () => Promise<void>;
+  /** False when the agent has it already. */
+  remove: (id: string) => Promise<boolean>;
+}
+
+const queueQuery = (panelId: string) =>
+  queryOptions({
+    queryKey: ['queue', panelId],
+    queryFn: async () => openEnvelope(await window.desktopApi.panels.listQueuedInput(panelId)),
+  });
+
+/** What waits until the agent's turn is over. */
+export function useQueue(panelId: string): Queue {
+  const query = queueQuery(panelId);
+  const { data = [] } = useLiveQuery(query, whenTaken(panelId));
+  const readAgain = async () => void (await queryClient.fetchQuery({ ...query, staleTime: 0 }));
+  const remove = async (id: string) => {
+    const { dequeued } = openEnvelope(await window.desktopApi.panels.dequeueInput(panelId, id));
+    await readAgain();
+    return dequeued;
+  };
+  return { messages: data, readAgain, remove };
+}
+
+/** A message that the agent gets becomes part of the conversation. */
+const whenTaken =
+  (panelId: string): Subscribe<void> =>
+  ({ onStarted, onEvent }) => {
+    const stop = window.desktopApi.panels.onPromptAdded((prompt) => prompt.panelId === panelId && onEvent());
+    onStarted();
+    return stop;
+  };

@@ -1,0 +1,4 @@
+import type { Place } from '../frame/place';
+export function SessionAside(_: { place: Place }) {
+  return null;
+}

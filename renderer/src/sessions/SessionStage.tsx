@@ -1,0 +1,150 @@
+import { Plus } from 'lucide-react';
+import { useContext, useEffect, useState } from 'react';
+import type { Session } from '../../../shared/types/session';
+import { ActionButton } from '../actions/ActionButton';
+import type { Action } from '../actions/action';
+import { useActions } from '../actions/keyboard';
+import { Chat } from '../chat/Chat';
+import { isTerminalChat } from '../chat/panelState';
+import { firstChat } from '../chat/sending';
+import { Tabs } from '../components/basics/Tabs';
+import { Placeholder } from '../components/states/Placeholder';
+import { Quiet } from '../components/states/Quiet';
+import { PaceContext } from '../data/store';
+import { ArrangementContext } from '../frame/ArrangementContext';
+import { FeaturesContext } from '../frame/FeaturesContext';
+import { goTo } from '../frame/journey';
+import type { Place } from '../frame/place';
+import { Sheet } from '../frame/Sheet';
+import { ActionMenu } from '../overlays/ActionMenu';
+import { AgentTerminalSheet } from '../terminals/AgentTerminalSheet';
+import { LogsSheet } from '../terminals/LogsSheet';
+import { TerminalSheet } from '../terminals/TerminalSheet';
+import { GitFacts } from './GitFacts';
+import { usePanels } from './panels';
+import { SessionHead } from './SessionHead';
+import { sessionActions, tabActions } from './sessionActions';
+import { useSessions } from './sessionStore';
+import { chooseTab, type OpenTab, tabsOf } from './tabs';
+import { useSeen } from './useSeen';
+
+export function SessionStage({ place }: { place: Place }) {
+  const sessions = useSessions();
+  const session = sessions?.find(({ id }) => id === place.item);
+  if (session) return <OpenSession session={session} place={place} />;
+  return (
+    <Sheet>
+      {sessions && (
+        <Quiet title="This session is gone" about="It was dismissed. Its branch is still in the project." />
+      )}
+    </Sheet>
+  );
+}
+
+function OpenSession({ session, place }: { session: Session; place: Place }) {
+  const panels = usePanels(session.id);
+  const views = useContext(FeaturesContext).flatMap(({ sessionTabs = [] }) => sessionTabs);
+  const isChatBeside = useContext(ArrangementContext).chat !== undefined;
+  const allTabs = tabsOf(panels.data ?? [], views);
+  const tabs = isChatBeside ? allTabs.filter((tab) => !isChat(tab)) : allTabs;
+  const open = chooseTab(tabs, place.tab);
+  const openPanel = open && 'panel' in open ? open.panel : undefined;
+  useSeen(session, openPanel);
+
+  const hasChat = panels.data?.some(({ type }) => type === 'claude');
+  useEffect(() => {
+    if (hasChat === false) void firstChat(session.id);
+  }, [hasChat, session.id]);
+
+  const firstChatId = panels.data?.find(({ type }) => type === 'claude')?.id;
+  const actions = sessionActions(session, openPanel, openPanel?.id === firstChatId);
+  const additions = tabActions(session);
+  useActions([...additions, ...actions]);
+
+  const goToTab = (tab: string) => {
+    goTo({ view: 'session', item: session.id, tab });
+    if (allTabs.some((candidate) => candidate.id === tab && 'panel' in candidate)) {
+      void window.desktopApi.panels.setActive(session.id, tab);
+    }
+  };
+  return (
+    <>
+      <Tabs
+        label="Session"
+        tabs={tabs.map((tab) => ({
+          id: tab.id,
+          name: tab.name,
+          note: 'view' in tab && tab.view.Note && <tab.view.Note session={session} />,
+          isUnseen: 'panel' in tab && tab.panel.state.customState.hasUnviewedContent === true,
+        }))}
+        openId={open?.id ?? ''}
+        onOpen={goToTab}
+        adder={<ActionMenu label="Add a tab" icon={Plus} actions={additions} />}
+      />
+      {open ? (
+        <KeptSheets session={session} tabs={tabs} open={open} actions={actions} />
+      ) : (
+        <Sheet>
+          <Placeholder of="chat" what="The session" query={panels} />
+        </Sheet>
+      )}
+    </>
+  );
+}
+
+const isChat = (tab: OpenTab): boolean => 'panel' in tab && tab.panel.type === 'claude';
+
+interface SheetsProps {
+  session: Session;
+  tabs: readonly OpenTab[];
+  open: OpenTab;
+  actions: readonly Action[];
+}
+
+/** Tabs that were open once keep their scroll places and terminals. */
+function KeptSheets({ session, tabs, open, actions }: SheetsProps) {
+  const pace = useContext(PaceContext);
+  const [visited, setVisited] = useState<ReadonlySet<string>>(new Set([open.id]));
+  if (!visited.has(open.id)) setVisited(new Set(visited).add(open.id));
+  return tabs
+    .filter(({ id }) => visited.has(id))
+    .map((tab) => (
+      <PaceContext key={tab.id} value={tab.id === open.id ? pace : 'slow'}>
+        <div className="screen" role="tabpanel" aria-label={tab.name} hidden={tab.id !== open.id}>
+          <TabSheet session={session} tab={tab} actions={actions} />
+        </div>
+      </PaceContext>
+    ));
+}
+
+function TabSheet({ session, tab, actions }: { session: Session; tab: OpenTab; actions: readonly Action[] }) {
+  if ('view' in tab) return <tab.view.Stage session={session} />;
+  const { panel } = tab;
+  if (panel.type === 'terminal') return <TerminalSheet panel={panel} />;
+  if (panel.type === 'logs') return <LogsSheet session={session} panel={panel} />;
+  const review: Action = {
+    id: 'session.review',
+    label: 'Review and land',
+    keys: 'mod+shift+l',
+    run: () => goTo({ view: 'session', item: session.id, tab: 'diff' }),
+  };
+  const head = (
+    <SessionHead session={session}>
+      <GitFacts sessionId={session.id} />
+      <ReviewButton action={review} />
+      <ActionMenu label="More" actions={actions} />
+    </SessionHead>
+  );
+  return isTerminalChat(panel, session) ? (
+    <AgentTerminalSheet session={session} panel={panel} head={head} />
+  ) : (
+    <Sheet head={head}>
+      <Chat session={session} panel={panel} />
+    </Sheet>
+  );
+}
+
+function ReviewButton({ action }: { action: Action }) {
+  useActions([action]);
+  return <ActionButton action={action} isSmall />;
+}

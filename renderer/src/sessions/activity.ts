@@ -1,0 +1,45 @@
+import { useEffect } from 'react';
+import type { SessionOutputRecord } from '../../../shared/types/session';
+import { isRecord } from '../../../shared/utils/isRecord';
+import { presentWork } from '../chat/workInWords';
+import { Records, useRecord } from '../data/store';
+
+export interface Activity {
+  lastOutputAt: number;
+  /** "editing refunds/group.ts" */
+  doing?: string;
+}
+
+/** What the agent of each session does right now. */
+const activities = new Records<Activity>();
+
+export const useActivity = (sessionId: string): Activity | undefined => useRecord(activities, sessionId);
+
+/** Words stream in hundreds a second; to show that an agent lives, one now and then is enough. */
+const NOTED_EVERY_MS = 5000;
+
+export function useLiveActivities(): void {
+  useEffect(() => window.desktopApi.sessions.onOutput(note), []);
+}
+
+function note({ sessionId, data }: SessionOutputRecord): void {
+  const now = Date.now();
+  const known = activities.get(sessionId);
+  const doing = newestDeed(data) ?? known?.doing;
+  if (known && known.doing === doing && now - known.lastOutputAt < NOTED_EVERY_MS) return;
+  activities.set(sessionId, { lastOutputAt: now, doing });
+}
+
+function newestDeed(data: unknown): string | undefined {
+  if (!isRecord(data) || data.type !== 'assistant' || !isRecord(data.message)) return undefined;
+  const { content } = data.message;
+  const block = Array.isArray(content)
+    ? content.findLast((part) => isRecord(part) && part.type === 'tool_use')
+    : undefined;
+  if (!isRecord(block) || typeof block.name !== 'string') return undefined;
+  const input = isRecord(block.input) ? block.input : {};
+  const words = presentWork({ id: '', name: block.name, input, status: 'pending' })
+    .map(({ text }) => text)
+    .join('');
+  return words.charAt(0).toLowerCase() + words.slice(1);
+}

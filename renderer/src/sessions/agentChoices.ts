@@ -1,0 +1,51 @@
+import { useQuery } from '@tanstack/react-query';
+import { type EffortLevel, effortLevelsForProvider } from '../../../shared/agents/effort';
+import { AGENT_PROVIDER_LABELS, type AgentProvider } from '../../../shared/agents/providers';
+import { PERMISSION_MODES, type PermissionMode } from '../../../shared/types/permissionMode';
+import { openEnvelope } from '../data/answers';
+import type { MenuChoice } from '../overlays/ChoiceMenu';
+
+const PERMISSIONS: Record<PermissionMode, { label: string; about: string }> = {
+  default: { label: 'Ask first', about: 'Before it changes anything or runs a command.' },
+  acceptEdits: { label: 'Accept edits', about: 'It changes files freely. Commands still ask.' },
+  auto: { label: 'Auto', about: 'Only what looks risky asks.' },
+  dontAsk: { label: "Don't ask", about: 'It does what it finds right.' },
+};
+
+/** What an agent may do by itself. */
+export const PERMISSION_CHOICES: readonly MenuChoice<PermissionMode>[] = PERMISSION_MODES.map((id) => ({
+  id,
+  ...PERMISSIONS[id],
+}));
+
+/** Leaves a choice to the agent. */
+export const AUTO = 'auto';
+
+const EFFORTS: Record<EffortLevel, string> = {
+  none: 'None',
+  off: 'Off',
+  minimal: 'Minimal',
+  low: 'Low',
+  medium: 'Medium',
+  high: 'High',
+  xhigh: 'Very high',
+  max: 'Highest',
+};
+
+/** How hard an agent may think. Empty for one that offers no choice. */
+export function effortChoices(provider: AgentProvider): readonly MenuChoice<EffortLevel | typeof AUTO>[] {
+  const levels = effortLevelsForProvider(provider).map((id) => ({ id, label: EFFORTS[id] }));
+  return levels.length > 0 ? [{ id: AUTO, label: 'Usual' }, ...levels] : [];
+}
+
+/** The models of an agent, with what it takes when nobody chooses. */
+export function useModelChoices(provider: AgentProvider): readonly MenuChoice<string>[] {
+  const { data: models } = useQuery({
+    queryKey: ['models', provider],
+    queryFn: async () => openEnvelope(await window.desktopApi.models.getCatalog(provider)).models,
+    staleTime: 60_000,
+  });
+  const listed = (models ?? []).map(({ id, label, description }) => ({ id, label, about: description }));
+  const own = { id: AUTO, label: `${AGENT_PROVIDER_LABELS[provider]}'s own choice` };
+  return listed.some(({ id }) => id === AUTO) ? listed : [own, ...listed];
+}

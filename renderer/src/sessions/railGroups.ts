@@ -1,0 +1,38 @@
+import type { Session } from '../../../shared/types/session';
+import type { MarkKind } from '../components/basics/Mark';
+
+export const isBusy = ({ status }: Pick<Session, 'status'>): boolean =>
+  status === 'running' || status === 'waiting' || status === 'initializing';
+
+export const isUnread = ({ status }: Pick<Session, 'status'>): boolean => status === 'completed_unviewed';
+
+export function markOf(session: Pick<Session, 'status'>): MarkKind {
+  if (session.status === 'initializing') return 'wait';
+  if (session.status === 'error') return 'fail';
+  return isBusy(session) ? 'run' : isUnread(session) ? 'new' : 'idle';
+}
+
+export interface RailGroups {
+  running: Session[];
+  idle: Session[];
+}
+
+/** Those that wait for the person stand above both. What has news comes first, then what is kept on top. */
+export function groupSessions(sessions: readonly Session[], waiting: ReadonlySet<string>): RailGroups {
+  const others = sessions.filter(({ id }) => !waiting.has(id));
+  return {
+    running: others.filter(isBusy).sort(byCreation),
+    idle: others
+      .filter((session) => !isBusy(session))
+      .sort(
+        (first, second) =>
+          Number(isUnread(second)) - Number(isUnread(first)) ||
+          Number(second.isFavorite) - Number(first.isFavorite) ||
+          second.lastActivity.localeCompare(first.lastActivity),
+      ),
+  };
+}
+
+/** Agents at work keep their places, whatever they do. */
+const byCreation = (first: Session, second: Session): number =>
+  second.createdAt.localeCompare(first.createdAt);

@@ -1,0 +1,116 @@
+import {
+  Eraser,
+  MessageSquarePlus,
+  PenLine,
+  ShieldCheck,
+  Square,
+  SquareTerminal,
+  Star,
+  StarOff,
+  Trash2,
+  X,
+} from 'lucide-react';
+import type { ToolPanel } from '../../../shared/types/panels';
+import type { Session } from '../../../shared/types/session';
+import type { Action } from '../actions/action';
+import { openChat } from '../chat/sending';
+import { openEnvelope } from '../data/answers';
+import { Value } from '../data/store';
+import { goTo } from '../frame/journey';
+import { attempt } from '../overlays/toastMessages';
+import { dismissSession, stopSession, toggleFavourite } from './sessionChanges';
+
+/** What the person is about to change in a dialog. */
+export const openDialog = new Value<{ kind: 'rename' | 'tools' | 'restore'; sessionId: string } | undefined>(
+  undefined,
+);
+
+/** What can be opened beside the tabs of a session. */
+export const tabActions = (session: Session): Action[] => [
+  {
+    id: 'session.addChat',
+    label: 'New chat in this session',
+    keys: 'addClaudePanel',
+    icon: MessageSquarePlus,
+    run: () => openNew(session, () => openChat(session.id)),
+  },
+  {
+    id: 'session.addTerminal',
+    label: 'New terminal',
+    keys: 'addTerminal',
+    icon: SquareTerminal,
+    run: () =>
+      openNew(session, async () =>
+        openEnvelope(
+          await window.desktopApi.panels.create({
+            sessionId: session.id,
+            type: 'terminal',
+            initialState: { cwd: session.worktreePath },
+          }),
+        ),
+      ),
+  },
+];
+
+const openNew = ({ id: item }: Session, open: () => Promise<ToolPanel>) =>
+  attempt(async () => goTo({ view: 'session', item, tab: (await open()).id }));
+
+/** What can be done with a session as a whole, and with its open tab. */
+export function sessionActions(
+  session: Session,
+  open: ToolPanel | undefined,
+  isFirstChat: boolean,
+): Action[] {
+  const { id: sessionId, isFavorite, isMainRepo } = session;
+  const isBusy = session.status === 'running' || session.status === 'waiting';
+  const isClosable = open && !open.metadata.permanent && !isFirstChat;
+  return [
+    {
+      id: 'session.rename',
+      label: 'Rename',
+      icon: PenLine,
+      run: () => openDialog.set({ kind: 'rename', sessionId }),
+    },
+    {
+      id: 'session.favourite',
+      label: isFavorite ? 'No longer keep it on top' : 'Keep it on top',
+      icon: isFavorite ? StarOff : Star,
+      run: () => toggleFavourite(session),
+    },
+    {
+      id: 'session.tools',
+      label: 'Permission, tool servers, plugins',
+      icon: ShieldCheck,
+      run: () => openDialog.set({ kind: 'tools', sessionId }),
+    },
+    ...(isClosable
+      ? [
+          {
+            id: 'session.closeTab',
+            label: `Close “${open.title}”`,
+            icon: X,
+            run: () => attempt(async () => openEnvelope(await window.desktopApi.panels.delete(open.id))),
+          },
+        ]
+      : []),
+    ...(isBusy
+      ? [{ id: 'session.stop', label: 'Stop its agents', icon: Square, run: () => stopSession(session) }]
+      : []),
+    {
+      id: 'session.restore',
+      label: 'Undo what is not committed',
+      icon: Eraser,
+      run: () => openDialog.set({ kind: 'restore', sessionId }),
+    },
+    ...(isMainRepo
+      ? []
+      : [
+          {
+            id: 'session.dismiss',
+            label: 'Dismiss session',
+            icon: Trash2,
+            run: () => dismissSession(session),
+          },
+        ]),
+  ];
+}

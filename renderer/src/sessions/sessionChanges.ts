@@ -1,0 +1,47 @@
+/** What the person does with a session as a whole. Each tells by itself when it could not be done. */
+import type { PermissionMode } from '../../../shared/types/permissionMode';
+import type { Session } from '../../../shared/types/session';
+import { openEnvelope } from '../data/answers';
+import { mainProcess } from '../data/mainProcess';
+import { Value } from '../data/store';
+import { goBack, journey } from '../frame/journey';
+import { attempt, showToast } from '../overlays/toastMessages';
+
+const { sessions } = mainProcess;
+
+export const renameSession = ({ id: sessionId }: Session, newName: string) =>
+  attempt(async () => openEnvelope(await sessions.rename.mutate({ sessionId, newName })));
+
+export const toggleFavourite = ({ id: sessionId }: Session) =>
+  attempt(async () => openEnvelope(await sessions.toggleFavorite.mutate({ sessionId })));
+
+export const setPermissionMode = (sessionId: string, mode: PermissionMode) =>
+  attempt(async () => openEnvelope(await sessions.updateAgentPermissionMode.mutate({ sessionId, mode })));
+
+export const markViewed = (sessionId: string) => sessions.markViewed.mutate({ sessionId });
+
+export const stopSession = ({ id }: Session) =>
+  attempt(async () => openEnvelope(await window.desktopApi.sessions.stop(id)));
+
+/** They are still there, and are about to go. */
+export const leavingSessions = new Value<ReadonlySet<string>>(new Set());
+
+/** Ends its agents and takes its worktree away, once nobody has called it back. Its branch stays. */
+export function dismissSession({ id, name }: Session): void {
+  const stay = () =>
+    leavingSessions.update((leaving) => new Set([...leaving].filter((leavingId) => leavingId !== id)));
+  leavingSessions.update((leaving) => new Set(leaving).add(id));
+  if (journey.get().current?.item === id) goBack();
+  showToast({
+    text: `“${name}” is dismissed.`,
+    undo: stay,
+    settle: () =>
+      attempt(async () => {
+        try {
+          openEnvelope(await window.desktopApi.sessions.delete(id));
+        } finally {
+          stay();
+        }
+      }),
+  });
+}

@@ -1,0 +1,139 @@
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { Play, Square } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import type { LogsPanelState, ToolPanel } from '../../../shared/types/panels';
+import type { Session } from '../../../shared/types/session';
+import { isRecord } from '../../../shared/utils/isRecord';
+import { Ago } from '../components/basics/Ago';
+import { Button } from '../components/basics/Button';
+import { Mark } from '../components/basics/Mark';
+import { Segments } from '../components/basics/Segments';
+import { classes } from '../components/classes';
+import { openEnvelope } from '../data/answers';
+import { paints } from '../data/paintSchedule';
+import { Sheet } from '../frame/Sheet';
+import { attempt } from '../overlays/toastMessages';
+import { type LogLine, withOutput } from './logLines';
+import { ToolHead } from './ToolHead';
+
+const LINE_PX = 19;
+const AT_END_PX = 40;
+
+/** What the project's script prints. */
+export function LogsSheet({ session, panel }: { session: Session; panel: ToolPanel }) {
+  const state = panel.state.customState as Partial<LogsPanelState>;
+  const lines = useLogLines(panel, state.startTime);
+  const [filter, setFilter] = useState<'all' | 'problems'>('all');
+  const problems = lines.filter(({ isProblem }) => isProblem);
+  const { projects } = window.desktopApi;
+  return (
+    <Sheet
+      head={
+        <ToolHead
+          title="Logs"
+          about={
+            <>
+              <Mark kind={state.isRunning ? 'run' : state.exitCode ? 'fail' : 'idle'} isCalm />{' '}
+              {state.command}
+              {state.startTime && (
+                <>
+                  , <Ago then={Date.parse(state.startTime)} />
+                </>
+              )}
+            </>
+          }
+        >
+          <Segments
+            label="Lines"
+            options={[
+              { id: 'all', label: 'All' },
+              { id: 'problems', label: `Problems ${problems.length}` },
+            ]}
+            value={filter}
+            onChange={setFilter}
+          />
+          {state.isRunning ? (
+            <Button
+              isSmall
+              icon={Square}
+              onClick={() =>
+                void attempt(async () => openEnvelope(await projects.stopScript(session.projectId)))
+              }
+            >
+              Stop
+            </Button>
+          ) : (
+            <Button
+              isSmall
+              icon={Play}
+              onClick={() =>
+                void attempt(async () => openEnvelope(await projects.runScript(session.projectId)))
+              }
+            >
+              Run again
+            </Button>
+          )}
+        </ToolHead>
+      }
+    >
+      <Lines lines={filter === 'all' ? lines : problems} />
+    </Sheet>
+  );
+}
+
+function Lines({ lines }: { lines: readonly LogLine[] }) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const list = useVirtualizer({
+    count: lines.length,
+    getScrollElement: () => scroller.current,
+    getItemKey: (index) => lines[index]?.id ?? index,
+    estimateSize: () => LINE_PX,
+    overscan: 30,
+    anchorTo: 'end',
+    followOnAppend: true,
+    scrollEndThreshold: AT_END_PX,
+  });
+  const drawn = list.getVirtualItems();
+  return (
+    <div className="log" role="log" aria-label="Logs" aria-live="off" tabIndex={0} ref={scroller}>
+      <div style={{ height: list.getTotalSize(), paddingTop: drawn[0]?.start ?? 0 }}>
+        {drawn.map(({ index, key }) => {
+          const line = lines[index];
+          return (
+            line && (
+              <div key={key} className={classes('log-line', line.isProblem && 'problem')}>
+                <time>{new Date(line.at).toLocaleTimeString('en-GB')}</time>
+                <span>{line.text}</span>
+              </div>
+            )
+          );
+        })}
+      </div>
+    </div>
+  );
+}
+
+/** Read once for each run of the script, then followed. */
+function useLogLines({ id, sessionId }: ToolPanel, startTime: string | undefined): readonly LogLine[] {
+  const [lines, setLines] = useState<readonly LogLine[]>([]);
+  useEffect(() => {
+    let read: LogLine[] | undefined;
+    const show = () => read && setLines(read);
+    const stop = window.desktopApi.panels.onEvent(({ type, source, data, timestamp }) => {
+      if (type !== 'process:output' || source.panelId !== id || !isRecord(data) || !read) return;
+      read = withOutput(read, String(data.content), timestamp);
+      paints.request(show);
+    });
+    void window.desktopApi.sessions.getLogs(sessionId).then((answer) => {
+      read = openEnvelope(answer)
+        .filter(({ source }) => source === 'Script')
+        .reduce((all: LogLine[], { message, timestamp }) => withOutput(all, message, timestamp), []);
+      show();
+    });
+    return () => {
+      read = undefined;
+      stop();
+    };
+  }, [id, sessionId, startTime]);
+  return lines;
+}

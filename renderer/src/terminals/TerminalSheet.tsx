@@ -1,0 +1,50 @@
+import type { Terminal } from '@xterm/xterm';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { hasCwdString, type ToolPanel } from '../../../shared/types/panels';
+import { Button } from '../components/basics/Button';
+import { Failure } from '../components/states/Failure';
+import { reasonOf } from '../data/answers';
+import { Sheet } from '../frame/Sheet';
+import { TerminalScreen } from './TerminalScreen';
+import { ToolHead } from './ToolHead';
+import { shellOf } from './terminalSource';
+
+/** The person's own shell in the session's folder. It starts when it is first shown. */
+export function TerminalSheet({ panel }: { panel: ToolPanel }) {
+  const { id, title, state } = panel;
+  const [start, setStart] = useState<{ isReady: boolean; failure?: unknown }>({ isReady: false });
+  const [attempts, setAttempts] = useState(0);
+  useEffect(() => {
+    let isGone = false;
+    window.desktopApi.panels.initialize(id).then(
+      () => isGone || setStart({ isReady: true }),
+      (failure) => isGone || setStart({ isReady: false, failure }),
+    );
+    return () => {
+      isGone = true;
+    };
+  }, [id, attempts]);
+
+  const source = useMemo(() => shellOf(id), [id]);
+  const terminal = useRef<Terminal>(null);
+  return (
+    <Sheet
+      head={
+        <ToolHead title={title} about={hasCwdString(state.customState) ? state.customState.cwd : undefined}>
+          <Button look="bare" isSmall onClick={() => terminal.current?.clear()}>
+            Clear
+          </Button>
+        </ToolHead>
+      }
+    >
+      {start.isReady && <TerminalScreen label={title} source={source} terminalRef={terminal} />}
+      {start.failure !== undefined && (
+        <Failure
+          title="The terminal did not start"
+          details={reasonOf(start.failure)}
+          onTryAgain={() => setAttempts(attempts + 1)}
+        />
+      )}
+    </Sheet>
+  );
+}
