@@ -1,4 +1,4 @@
-import { hasCwdString, type ToolPanel } from '../../../shared/types/panels';
+import { hasCwdString } from '../../../shared/types/panels';
 import type { LoggerLike } from '../../../shared/types/seams';
 import type { PanelManager } from '../services/panelManager';
 import type { PanelStoppers, SessionManager } from '../services/sessionManager';
@@ -69,7 +69,12 @@ export function registerPanelHandlers(messaging: Pick<Messaging, 'handle'>, deps
       if (!panel.state.hasBeenViewed) {
         await panelManager.updatePanel(panelId, { state: { ...panel.state, hasBeenViewed: true } });
       }
-      if (panel.type === 'terminal') await startTerminal(panel, options?.cwd);
+      if (panel.type === 'terminal') {
+        const { customState } = panel.state;
+        // The terminal's own folder, which it remembers, comes before what the page offers.
+        const folder = hasCwdString(customState) ? customState.cwd : options?.cwd;
+        await terminalPanelManager.initializeTerminal(panel, folder || process.cwd());
+      }
       return true;
     },
 
@@ -95,17 +100,6 @@ export function registerPanelHandlers(messaging: Pick<Messaging, 'handle'>, deps
         return { success: true };
       }),
   });
-
-  /** The folder of its first start stays its own, whatever the page offers later. */
-  async function startTerminal(panel: ToolPanel, offered: string | undefined): Promise<void> {
-    const { customState } = panel.state;
-    if (hasCwdString(customState)) {
-      return terminalPanelManager.initializeTerminal(panel, customState.cwd);
-    }
-    const cwd = offered || process.cwd();
-    await panelManager.updateCustomState(panel.id, (state) => ({ ...state, cwd }));
-    await terminalPanelManager.initializeTerminal(panel, cwd);
-  }
 }
 
 function seen(state: Record<string, unknown>): Record<string, unknown> {

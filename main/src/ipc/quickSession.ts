@@ -79,16 +79,22 @@ async function openQuickSession(
 }
 
 function planOf(request: QuickSessionRequest, configManager: ConfigManager): QuickSessionPlan {
-  const { branchName, worktreeMode, designIdeaId, effort, ...wishes } = request;
+  const { branchName, worktreeMode, designIdeaId, effort, claudeConfig: _ofItsChat, ...wishes } = request;
   const place = worktreeMode ?? configManager.getQuickSessionWorktreeMode();
   return {
     ...wishes,
     worktreeName: branchName,
     inPlace: place === 'in-place',
-    ...(effort && { effort, substrate: 'interactive' }),
+    ...(effort && { ...ULTRACODE_AGENT, effort }),
     ...(designIdeaId && DESIGN_AGENT),
   };
 }
+
+const ULTRACODE_AGENT = {
+  substrate: 'interactive',
+  agentProvider: 'claude',
+  agentRuntime: 'claude-interactive',
+} as const satisfies Partial<QuickSessionPlan>;
 
 /** Design sessions need tools that only this runtime has, whatever else was asked for. */
 const DESIGN_AGENT = {

@@ -48,7 +48,7 @@ export class StructuredChatLane implements ChatLane {
   }
 
   async startTurn(panelId: string, prompt: string, chosen?: { model?: string }): Promise<void> {
-    const { panelManager, sessionManager, logger } = this.services;
+    const { databaseService, panelManager, sessionManager, logger } = this.services;
     const { lane, briefing } = this.setup;
     const panel = panelManager.getPanel(panelId);
     const session = panel && sessionManager.getDbSession(panel.sessionId);
@@ -57,7 +57,6 @@ export class StructuredChatLane implements ChatLane {
     const launch = lane === 'pi-sdk' ? continueTurn : spawnTurn;
     const turn = { panel, session, prompt, briefing, model: chosen?.model };
 
-    const statusBefore = sessionManager.getSession(session.id)?.status;
     this.starting.add(panelId);
     this.held.delete(panelId);
     sessionManager.updateSession(session.id, { status: 'running' });
@@ -68,7 +67,8 @@ export class StructuredChatLane implements ChatLane {
           logger.error(`[IPC] A ${this.label} turn of ${panelId} failed:`, { error: errorMessage(error) }),
       });
     } catch (error) {
-      sessionManager.updateSession(session.id, { status: statusBefore });
+      databaseService.updateSession(session.id, { status: session.status }); // there is no turn
+      sessionManager.refreshSessionFromDatabase(session.id);
       throw error;
     } finally {
       this.starting.delete(panelId);
