@@ -19,11 +19,12 @@ const feeds = new Map<string, { users: number; stop: () => void }>();
 
 /**
  * A query that stays true: it is read once the subscription stands, and follows the events from then on.
- * `apply` puts an event into the data; without it, an event reads again.
+ * `apply` puts an event into the data; without it, an event reads again. Without `subscribe`, because nobody looks,
+ * the data stays as it is.
  */
 export function useLiveQuery<Data, Event, Key extends QueryKey>(
   { queryKey, queryFn }: Query<Data, Key>,
-  subscribe: Subscribe<Event>,
+  subscribe: Subscribe<Event> | undefined,
   apply?: (data: Data, event: Event) => Data,
 ): UseQueryResult<Data> {
   const client = useQueryClient();
@@ -32,9 +33,11 @@ export function useLiveQuery<Data, Event, Key extends QueryKey>(
     latest.current = { queryKey, queryFn, subscribe, apply };
   });
   const key = hashKey(queryKey);
+  const isFollowed = subscribe !== undefined;
 
   useEffect(() => {
     const query = latest.current;
+    if (!isFollowed || !query.subscribe) return;
     const feed = feeds.get(key) ?? {
       users: 0,
       stop: followLive<Data, Event>({
@@ -57,7 +60,7 @@ export function useLiveQuery<Data, Event, Key extends QueryKey>(
       feeds.delete(key);
       feed.stop();
     };
-  }, [key, client]);
+  }, [key, client, isFollowed]);
 
   // The feed decides when to read; a reading of its own would miss what changes before the subscription stands.
   return useQuery<Data, Error, Data, Key>({ queryKey, queryFn, enabled: false });

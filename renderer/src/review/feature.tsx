@@ -7,14 +7,23 @@
  *   text/      files as coloured lines, read beside the page and drawn as far as one sees them
  */
 import type { Feature } from '../features';
+import { ChangeCounts } from './diff/ChangeCounts';
 import { DiffStage } from './diff/DiffStage';
 import { useForgetfulReviews } from './diff/reviews';
+import { GitCommandsDialog } from './landing/GitCommandsDialog';
+import { LandingAside } from './landing/LandingAside';
+import { StoppedLandings } from './landing/StoppedLandings';
 import './review.css';
 
 export const feature: Feature = {
-  sessionTabs: [{ id: 'diff', name: 'Diff', Stage: DiffStage }],
+  sessionTabs: [{ id: 'diff', name: 'Diff', Note: ChangeCounts, Stage: DiffStage, Aside: LandingAside }],
   Background: () => {
     useForgetfulReviews();
-    return null;
+    return (
+      <>
+        <StoppedLandings />
+        <GitCommandsDialog />
+      </>
+    );
   },
 };

@@ -17,11 +17,15 @@ export type LandingState =
   /** Something must be done first. */
   | { kind: 'blocked'; because: string }
   | { kind: 'landing' }
-  | { kind: 'landed'; at: string };
+  /** The time is known for what landed while one was here. */
+  | { kind: 'landed'; at?: string };
 
 interface LandingPanelProps {
   checks: readonly LandingCheck[];
   state: LandingState;
+  /** The branch that receives the work. */
+  target?: string;
+  /** With the one that is still to be made of uncommitted files. */
   commitCount: number;
   hasUncommittedFiles: boolean;
   keepsCommits: boolean;
@@ -36,19 +40,21 @@ interface LandingPanelProps {
 
 /** What stands between a change and main, and the one button that lands it. */
 export function LandingPanel(props: LandingPanelProps) {
-  const { checks, state, children } = props;
+  const { checks, state, target = 'main', children } = props;
   return (
     <>
+      {checks.length > 0 && (
+        <section>
+          <h2 className="h4">Before it lands</h2>
+          {checks.map(({ text, ...line }) => (
+            <Line key={text} {...line}>
+              {text}
+            </Line>
+          ))}
+        </section>
+      )}
       <section>
-        <h2 className="h4">Before it lands</h2>
-        {checks.map(({ text, ...line }) => (
-          <Line key={text} {...line}>
-            {text}
-          </Line>
-        ))}
-      </section>
-      <section>
-        <h2 className="h4">Land on main</h2>
+        <h2 className="h4">Land on {target}</h2>
         {state.kind === 'landed' ? (
           <Line mark="done" meta={state.at}>
             Landed
@@ -76,7 +82,7 @@ function LandingChoices(props: LandingPanelProps) {
     : state.kind === 'blocked'
       ? state.because
       : undefined;
-  const needsMessage = commitCount < 2 || !keepsCommits;
+  const needsMessage = commitCount < 2 || !keepsCommits || hasUncommittedFiles;
   return (
     <>
       {commitCount > 1 && (

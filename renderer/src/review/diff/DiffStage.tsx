@@ -7,6 +7,8 @@ import { remembered } from '../../data/remembered';
 import { useValue } from '../../data/store';
 import { Sheet } from '../../frame/Sheet';
 import { SessionHead } from '../../sessions/SessionHead';
+import { LandingKey } from '../landing/LandingKey';
+import { StoppedLanding } from '../landing/StoppedLandings';
 import { agentOf } from '../session';
 import { ComparisonMenu } from './ComparisonMenu';
 import { useChanges } from './changeQueries';
@@ -36,10 +38,12 @@ export function DiffStage({ session }: { session: Session }) {
             onChange={layout.set}
           />
           <ComparisonMenu session={session} />
+          <LandingKey />
         </SessionHead>
       }
       foot={<NotesFoot session={session} />}
     >
+      <StoppedLanding session={session} />
       {!query.data && <Placeholder what="The changes" query={query} />}
       {isEmpty && (
         <Quiet

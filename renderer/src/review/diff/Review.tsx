@@ -4,16 +4,14 @@ import type { Action } from '../../actions/action';
 import { useActions } from '../../actions/keyboard';
 import { Quiet } from '../../components/states/Quiet';
 import { queryClient } from '../../data/queryClient';
-import { Records, useRecord } from '../../data/store';
+import { useRecord } from '../../data/store';
 import { attempt } from '../../overlays/toastMessages';
 import { changedFileQuery } from './changeQueries';
 import { allChanges, type Change, type Changes, filterChanges } from './changes';
 import { FileList } from './FileList';
 import { OpenChange } from './OpenChange';
+import { openChanges } from './openChanges';
 import { markSeen, markUnseen, useSeen } from './seen';
-
-/** The change that is open in each session. */
-const openChanges = new Records<Pick<Change, 'id' | 'path'>>();
 
 interface ReviewProps {
   session: Session;
@@ -86,7 +84,7 @@ export function Review({ session, changes, isSideBySide }: ReviewProps) {
 }
 
 /** A file that was staged or committed meanwhile is still the one that the person reads. */
-function findOpen(shown: readonly Change[], opened: Pick<Change, 'id' | 'path'> | undefined) {
+function findOpen(shown: readonly Change[], opened: Partial<Change> | undefined) {
   return (
     shown.find(({ id }) => id === opened?.id) ?? shown.find(({ path }) => path === opened?.path) ?? shown[0]
   );

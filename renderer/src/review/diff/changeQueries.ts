@@ -1,10 +1,11 @@
 import { queryOptions, useQuery } from '@tanstack/react-query';
+import { useContext } from 'react';
 import type { DiffScope } from '../../../../shared/types/gitDiff';
 import type { Session } from '../../../../shared/types/session';
 import { openEnvelope } from '../../data/answers';
 import { fromSubscription, mainProcess } from '../../data/mainProcess';
 import { queryClient } from '../../data/queryClient';
-import { Records, useRecord } from '../../data/store';
+import { PaceContext, Records, useRecord } from '../../data/store';
 import { useLiveQuery } from '../../data/useLiveQuery';
 import { hasOwnBranch } from '../session';
 import { inWorker } from '../text/inWorker';
@@ -35,12 +36,15 @@ const changesQuery = (session: Session, chosen: string | undefined) =>
     },
   });
 
-/** Which files differ and by how much, read again whenever the worktree changes. */
+/** Which files differ and by how much, read again whenever the worktree changes while somebody looks. */
 export function useChanges(session: Session) {
   const chosen = useRecord(comparisons, session.id);
+  const isVisible = useContext(PaceContext) === 'frame';
   return useLiveQuery(
     changesQuery(session, chosen),
-    fromSubscription(mainProcess.sessionGit.onWorktreeChanged, { sessionId: session.id }),
+    isVisible
+      ? fromSubscription(mainProcess.sessionGit.onWorktreeChanged, { sessionId: session.id })
+      : undefined,
   );
 }
 

@@ -55,6 +55,17 @@ export function FileLines(props: FileLinesProps) {
     if (chosenRow >= 0) virtualizer.scrollToIndex(chosenRow);
   }, [chosenRow, virtualizer]);
 
+  // Rows end where the scroll bar begins, and only a script knows where that is.
+  useEffect(() => {
+    const { current } = scroller;
+    if (!current) return;
+    const watch = new ResizeObserver(() =>
+      current.style.setProperty('--seen-width', `${current.clientWidth}px`),
+    );
+    watch.observe(current);
+    return () => watch.disconnect();
+  }, []);
+
   const moveSideways = ({ currentTarget }: UIEvent<HTMLElement>) =>
     currentTarget.style.setProperty('--aside-by', `${-currentTarget.scrollLeft}px`);
   const choose = ({ target }: MouseEvent) => {

@@ -1,0 +1,128 @@
+import { type FormEvent, useState } from 'react';
+import type { Session } from '../../../../shared/types/session';
+import { Button } from '../../components/basics/Button';
+import { Field, TextArea } from '../../components/basics/Field';
+import { openEnvelope, reasonOf } from '../../data/answers';
+import { mainProcess } from '../../data/mainProcess';
+import { Dialog } from '../../overlays/Dialog';
+import { GitWords } from './GitWords';
+import { pullRequestPage } from './pullRequest';
+import { counted } from './readiness';
+
+interface PullRequestDialogProps {
+  session: Session;
+  target: string;
+  message: string;
+  /** They stay out of it. */
+  uncommittedCount: number;
+  isOpen: boolean;
+  onClose: () => void;
+}
+
+/** Pushes the branch and opens the page of its host on which a pull request begins. */
+export function PullRequestDialog({ isOpen, onClose, ...request }: PullRequestDialogProps) {
+  return (
+    <Dialog label="Open a pull request" isOpen={isOpen} onClose={onClose}>
+      <Request {...request} />
+    </Dialog>
+  );
+}
+
+type Progress =
+  | { kind: 'writing' }
+  | { kind: 'pushing' }
+  | { kind: 'refused'; words: string }
+  /** Without a page, the remote has none that we know. */
+  | { kind: 'pushed'; branch: string; page: string | undefined };
+
+function Request({
+  session,
+  target,
+  message,
+  uncommittedCount,
+}: Omit<PullRequestDialogProps, 'isOpen' | 'onClose'>) {
+  const [firstLine = '', ...rest] = message.split('\n');
+  const [title, setTitle] = useState(firstLine);
+  const [body, setBody] = useState(rest.join('\n').trim());
+  const [progress, setProgress] = useState<Progress>({ kind: 'writing' });
+
+  const send = async (event: FormEvent) => {
+    event.preventDefault();
+    setProgress({ kind: 'pushing' });
+    const next = await push(session.id, { target, title, body });
+    setProgress(next);
+    if (next.kind === 'pushed' && next.page) window.open(next.page, '_blank', 'noreferrer');
+  };
+  const whyNot = () => {
+    if (progress.kind === 'pushing') return 'The branch is on its way.';
+    return title.trim() ? undefined : 'It needs a title.';
+  };
+  return (
+    <form className="pull-request" onSubmit={(event) => void send(event)}>
+      <header className="dialog-head">
+        <h2 className="title">Open a pull request to {target}</h2>
+      </header>
+      <div className="entries">
+        <Field label="Title" value={title} onChange={({ currentTarget }) => setTitle(currentTarget.value)} />
+        <TextArea
+          label="Description"
+          placeholder="What it is about"
+          rows={6}
+          value={body}
+          onChange={({ currentTarget }) => setBody(currentTarget.value)}
+        />
+        <Outcome progress={progress} />
+      </div>
+      <footer className="dialog-foot">
+        <span className="grow dim">
+          {uncommittedCount > 0 && `${counted(uncommittedCount, 'file')} not committed, and not part of it.`}
+        </span>
+        <Button type="submit" look="main" disabledBecause={whyNot()}>
+          {progress.kind === 'pushing' ? 'Pushing' : 'Push and open'}
+        </Button>
+      </footer>
+    </form>
+  );
+}
+
+function Outcome({ progress }: { progress: Progress }) {
+  if (progress.kind === 'refused') {
+    return (
+      <GitWords title="The remote did not take the branch. Nothing has changed." words={progress.words} />
+    );
+  }
+  if (progress.kind !== 'pushed') return null;
+  return (
+    <p role="status">
+      The remote has {progress.branch}.{' '}
+      {progress.page ? (
+        <>
+          The request goes on in your browser.{' '}
+          <a href={progress.page} target="_blank" rel="noreferrer">
+            Open it again
+          </a>
+        </>
+      ) : (
+        'It has no page that we know, so the request has to begin there.'
+      )}
+    </p>
+  );
+}
+
+async function push(
+  sessionId: string,
+  request: { target: string; title: string; body: string },
+): Promise<Progress> {
+  const { sessionGit } = mainProcess;
+  try {
+    const pushed = await sessionGit.push.mutate({ sessionId });
+    if (!pushed.success) return { kind: 'refused', words: pushed.gitError?.output ?? pushed.error };
+    const remote = openEnvelope<{ remoteUrl: string; branchName: string }>(
+      await sessionGit.getRemoteUrl.query({ sessionId }),
+    );
+    const { remoteUrl, branchName: branch } = remote;
+    return { kind: 'pushed', branch, page: pullRequestPage(remoteUrl, { ...request, branch }) };
+  } catch (error) {
+    return { kind: 'refused', words: reasonOf(error) };
+  }
+}

@@ -1,0 +1,58 @@
+import type { Session } from '../../../../shared/types/session';
+import type { GitWriteAnswer } from '../../../../shared/types/sessionGit';
+import { reasonOf } from '../../data/answers';
+import { mainProcess } from '../../data/mainProcess';
+import { Records } from '../../data/store';
+import { showToast } from '../../overlays/toastMessages';
+import { type Stop, stopFor } from './stops';
+
+export type Landing =
+  | { kind: 'landing' }
+  | { kind: 'stopped'; stop: Stop; since: number; plan: LandingPlan }
+  | { kind: 'landed'; at: number };
+
+/** What became of each session's last landing, until somebody goes on from there. */
+export const landings = new Records<Landing>();
+
+export interface LandingPlan {
+  /** The branch that receives the work. */
+  target: string;
+  /** Of the one commit, or of what is not committed yet. */
+  message: string;
+  hasUncommittedFiles: boolean;
+  keepsCommits: boolean;
+}
+
+export async function land(session: Session, plan: LandingPlan): Promise<void> {
+  const { id, name } = session;
+  if (landings.get(id)?.kind === 'landing') return;
+  landings.set(id, { kind: 'landing' });
+  const { failure, hasCommitted } = await tryToLand(id, plan);
+  if (failure) {
+    const stop = stopFor(failure, plan.target, hasCommitted);
+    const rest = { ...plan, hasUncommittedFiles: plan.hasUncommittedFiles && !hasCommitted };
+    landings.set(id, { kind: 'stopped', stop, since: Date.now(), plan: rest });
+  } else {
+    landings.set(id, { kind: 'landed', at: Date.now() });
+    showToast({ text: `“${name}” is on ${plan.target}.` });
+  }
+}
+
+async function tryToLand(sessionId: string, { message, hasUncommittedFiles, keepsCommits }: LandingPlan) {
+  const { sessionGit } = mainProcess;
+  const withMessage = { sessionId, commitMessage: message };
+  let hasCommitted = false;
+  try {
+    if (hasUncommittedFiles) {
+      const answer: GitWriteAnswer = await sessionGit.commit.mutate(withMessage);
+      if (!answer.success) return { failure: answer, hasCommitted };
+      hasCommitted = true;
+    }
+    const answer: GitWriteAnswer = await (keepsCommits
+      ? sessionGit.rebaseToMain.mutate({ sessionId })
+      : sessionGit.squashAndRebaseToMain.mutate(withMessage));
+    return { failure: answer.success ? undefined : answer, hasCommitted };
+  } catch (error) {
+    return { failure: { error: reasonOf(error) }, hasCommitted };
+  }
+}

@@ -1,0 +1,68 @@
+import type { GitStatus } from '../../../../shared/types/gitDiff';
+import type { ReviewItem } from '../../../../shared/types/reviews';
+import type { LandingCheck } from '../../components/diff/LandingPanel';
+import type { Changes } from '../diff/changes';
+import { listed } from './stops';
+
+/** What can be said before a landing. The parts that are not known yet are absent. */
+export interface Standing {
+  agent: string;
+  isAtWork: boolean;
+  target: string;
+  changes?: Pick<Changes, 'uncommitted' | 'conflicted'>;
+  status?: Pick<GitStatus, 'behind'>;
+  /** The session's commits that the target lacks. */
+  commitCount?: number;
+  findings: readonly Pick<ReviewItem, 'title'>[];
+}
+
+export function checksBeforeLanding(standing: Standing): LandingCheck[] {
+  const { agent, isAtWork, target, changes, status, commitCount = 0, findings } = standing;
+  const { uncommitted = [], conflicted = [] } = changes ?? {};
+  const behind = status?.behind ?? 0;
+  const checks: (LandingCheck | false)[] = [
+    isAtWork && { mark: 'run', text: `${agent} is still at work` },
+    conflicted.length > 0 && { mark: 'block', text: `Conflicts to settle in ${listed(conflicted)}` },
+    findings.length > 0 && {
+      mark: 'block',
+      label: 'Open',
+      text: `${counted(findings.length, 'finding')}: ${findings.map(({ title }) => title).join(', ')}`,
+    },
+    uncommitted.length > 0 && {
+      mark: 'wait',
+      label: 'To do',
+      text: `${counted(uncommitted.length, 'file')} not committed`,
+    },
+    commitCount > 0 && { mark: 'done', text: `${counted(commitCount, 'commit')} on the branch` },
+    behind > 0 && {
+      mark: 'idle',
+      label: 'Good to know',
+      text: `${target} is ${counted(behind, 'commit')} ahead`,
+    },
+  ];
+  return checks.filter((check) => check !== false);
+}
+
+/** Why it cannot land now. */
+export function obstacleToLanding(
+  standing: Standing,
+  message: string,
+  needsMessage: boolean,
+): string | undefined {
+  const { agent, isAtWork, target, changes, commitCount } = standing;
+  if (!changes || commitCount === undefined) return 'The branch is still being read.';
+  // Git puts the branch on top of the target, and what an agent writes at that moment would be gone.
+  if (isAtWork) return `${agent} is still at work. Stop it first, or wait until it is done.`;
+  if (changes.conflicted.length > 0) return 'Settle the conflicts first.';
+  if (changes.uncommitted.length === 0 && commitCount === 0) return `There is nothing that ${target} lacks.`;
+  return needsMessage && !message.trim() ? 'The commit needs a message.' : undefined;
+}
+
+export const counted = (count: number, thing: string): string => `${count} ${thing}${count === 1 ? '' : 's'}`;
+
+/** What the one commit says unless the person words it. */
+export function suggestedMessage(sessionName: string, subjects: readonly string[]): string {
+  if (subjects.length === 1) return subjects[0]!;
+  if (subjects.length === 0) return sessionName;
+  return [sessionName, '', ...subjects.toReversed().map((subject) => `- ${subject}`)].join('\n');
+}

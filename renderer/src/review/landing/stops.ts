@@ -1,0 +1,63 @@
+import type { GitErrorDetails } from '../../../../shared/types/sessionGit';
+
+/** Why a landing stopped, and what the person can do then. */
+export interface Stop {
+  kind: 'conflict' | 'nothingLeft' | 'refused';
+  title: string;
+  about: string;
+  /** What git said, word for word. */
+  details?: string;
+  /** The files that both sides changed. */
+  files: readonly string[];
+}
+
+interface Failure {
+  error: string;
+  gitError?: GitErrorDetails;
+  alreadyUpToDate?: true;
+}
+
+export function stopFor(failure: Failure, target: string, hasCommitted: boolean): Stop {
+  const { conflictedFiles: files = [], output: details } = failure.gitError ?? {};
+  const kept = hasCommitted
+    ? `What you had changed is committed on the branch, and ${target} is as it was.`
+    : `Your branch and ${target} are as they were.`;
+  if (files.length > 0) {
+    const title = `${capitalised(target)} changed the same lines`;
+    return { kind: 'conflict', title, about: `${differing(files)} ${kept}`, details, files };
+  }
+  if (failure.alreadyUpToDate) {
+    const title = `Everything is on ${target} already`;
+    return { kind: 'nothingLeft', title, about: 'There was nothing left to land.', details, files };
+  }
+  if (details && /would be overwritten by merge/.test(details)) {
+    const title = 'Your own changes are in the way';
+    const about = `The project has changes in these files that are not committed. ${kept}`;
+    return { kind: 'refused', title, about, details, files };
+  }
+  return {
+    kind: 'refused',
+    title: 'The landing stopped',
+    about: kept,
+    details: details ?? failure.error,
+    files,
+  };
+}
+
+const capitalised = (name: string) => name.charAt(0).toUpperCase() + name.slice(1);
+
+const COUNTS = ['No', 'One', 'Two', 'Three', 'Four'];
+const NAMED = 4;
+
+/** "Two files differ: sender.ts and clock.ts." */
+function differing(files: readonly string[]): string {
+  const names = files.map((path) => path.slice(path.lastIndexOf('/') + 1));
+  const count = `${COUNTS[names.length] ?? names.length} ${names.length === 1 ? 'file differs' : 'files differ'}`;
+  return `${count}: ${listed(names)}.`;
+}
+
+export function listed(names: readonly string[]): string {
+  const shown =
+    names.length > NAMED ? [...names.slice(0, NAMED - 1), `${names.length - NAMED + 1} more`] : names;
+  return new Intl.ListFormat('en-GB').format(shown);
+}

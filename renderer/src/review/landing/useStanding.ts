@@ -1,0 +1,63 @@
+import { keepPreviousData, useQuery } from '@tanstack/react-query';
+import type { ReviewItem } from '../../../../shared/types/reviews';
+import type { Session } from '../../../../shared/types/session';
+import type { DeliveryState } from '../../../../shared/types/sessionGit';
+import { openEnvelope } from '../../data/answers';
+import { fromSubscription, mainProcess, queries } from '../../data/mainProcess';
+import { useLiveQuery } from '../../data/useLiveQuery';
+import { useGitStatus } from '../../sessions/gitStatus';
+import { landingTargetQuery, useChanges } from '../diff/changeQueries';
+import { agentOf } from '../session';
+import type { Standing } from './readiness';
+
+interface BranchFacts {
+  delivery: DeliveryState;
+  /** Newest first. */
+  subjects: readonly string[];
+}
+
+/** How a session stands towards the branch on which it lands, read again with every change on either side. */
+export function useStanding(
+  session: Session,
+): Standing & { subjects: readonly string[]; hasLanded: boolean } {
+  const { id: sessionId } = session;
+  const changes = useChanges(session).data;
+  const status = useGitStatus(sessionId);
+  const target = useQuery(landingTargetQuery(session)).data ?? 'main';
+  const { data: branch } = useQuery({
+    queryKey: ['branch facts', sessionId, changes?.reading, status?.ahead, status?.behind],
+    queryFn: async (): Promise<BranchFacts> => {
+      const { sessionGit } = mainProcess;
+      const [delivery, commits] = await Promise.all([
+        sessionGit.getDeliveryState.query({ sessionId }).then(openEnvelope<DeliveryState>),
+        sessionGit.getBranchCommitSubjects.query({ sessionId }).then(openEnvelope<{ subjects: string[] }>),
+      ]);
+      return { delivery, subjects: commits.subjects };
+    },
+    placeholderData: keepPreviousData,
+  });
+  const findings = useFindings(session);
+  return {
+    agent: agentOf(session),
+    isAtWork: session.status === 'running' || session.status === 'waiting',
+    target,
+    changes,
+    status,
+    commitCount: branch?.subjects.length,
+    subjects: branch?.subjects ?? [],
+    hasLanded: branch?.delivery.landed === true && changes?.uncommitted.length === 0,
+    findings,
+  };
+}
+
+/** What reviewers found in the session's work and nobody has settled. */
+function useFindings({ projectId, runId, chatRunId }: Session): ReviewItem[] {
+  const items = useLiveQuery(
+    queries.reviewItems.list.queryOptions({ projectId, status: 'pending' }),
+    fromSubscription(mainProcess.reviewItems.onChanged, { projectId }),
+  );
+  const runs = [runId, chatRunId];
+  return (items.data ?? []).filter(
+    ({ kind, run_id }) => kind === 'finding' && run_id !== null && runs.includes(run_id),
+  );
+}
