@@ -45,6 +45,7 @@ const AT_END_PX = 40;
 /** Nearer to the beginning than this, older turns are fetched. */
 const NEAR_START_PX = 2000;
 const ROWS_AROUND_SCREEN = 12;
+const SPACE_BELOW_PX = 10;
 
 function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
   const isVisible = useContext(PaceContext) === 'frame';
@@ -58,6 +59,7 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
   }, [items, away, isWriting, allAsks, session.id]);
 
   const scroller = useRef<HTMLDivElement>(null);
+  // oxlint-disable-next-line react/incompatible-library -- the page is built without React's compiler
   const virtualizer = useVirtualizer<HTMLDivElement, HTMLElement, string>({
     count: rows.length,
     getScrollElement: () => scroller.current,
@@ -67,6 +69,7 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
     anchorTo: 'end',
     followOnAppend: true,
     scrollEndThreshold: AT_END_PX,
+    paddingEnd: SPACE_BELOW_PX,
     observeElementRect: observeWhileShown,
     measureElement: measureWhileShown,
   });

@@ -81,7 +81,7 @@ export function Dock({ session, panel }: { session: Session; panel: ToolPanel })
         <Composer
           placeholder={`Message ${name}, @ for a file`}
           draft={draft}
-          onWrite={write}
+          onWrite={names.write}
           isWorking={isAtWork(panel)}
           offBecause={isOn ? undefined : `${name} is switched off in Settings.`}
           onSend={() => void send((text) => sendToChat(panel.id, text))}

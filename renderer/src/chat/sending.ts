@@ -23,10 +23,18 @@ export async function sendToSession(session: Session, text: string): Promise<Mes
   return sendToChat(await firstChat(session.id), text);
 }
 
-/** Its id. A session in which nobody has talked yet gets a chat. */
-export async function firstChat(sessionId: string): Promise<string> {
+/** Its id. A session in which nobody has talked yet gets a chat, and only one, whoever asks meanwhile. */
+export function firstChat(sessionId: string): Promise<string> {
+  const looking = lookingForChat.get(sessionId) ?? findOrOpenChat(sessionId);
+  lookingForChat.set(sessionId, looking);
+  return looking.finally(() => lookingForChat.delete(sessionId));
+}
+
+const lookingForChat = new Map<string, Promise<string>>();
+
+async function findOrOpenChat(sessionId: string): Promise<string> {
   const chat = (await readPanels(sessionId)).find(({ type }) => type === 'claude');
-  return (chat ?? (await openChat(sessionId))).id;
+  return (chat ?? (await openChat(sessionId, 'Chat'))).id;
 }
 
 /** A new chat remembers nothing of the others, and works in the same folder. */

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { useContext, useState } from 'react';
+import { useContext, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { Session } from '../../../shared/types/session';
 import { parseTimestamp } from '../../../shared/utils/timestamps';
 import { openEnvelope } from '../data/answers';
@@ -20,11 +20,15 @@ const WORTH_TELLING_MS = 2 * 60_000;
 export function useAway({ id, lastViewedAt }: Session): Away | undefined {
   const isVisible = useContext(PaceContext) === 'frame';
   const [visit, setVisit] = useState<{ since: number; cameAt: number }>();
-  if (isVisible && !visit) {
+  const lastSeen = useRef(lastViewedAt);
+  useLayoutEffect(() => {
+    lastSeen.current = lastViewedAt;
+  });
+  useEffect(() => {
+    if (!isVisible) return;
     const cameAt = Date.now();
-    setVisit({ since: lastViewedAt ? Date.parse(lastViewedAt) : cameAt, cameAt });
-  }
-  if (!isVisible && visit) setVisit(undefined);
+    setVisit({ since: lastSeen.current ? Date.parse(lastSeen.current) : cameAt, cameAt });
+  }, [isVisible]);
 
   const awayForMs = visit ? visit.cameAt - visit.since : 0;
   const wasAway = awayForMs >= WORTH_TELLING_MS;

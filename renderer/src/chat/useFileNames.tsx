@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { type KeyboardEvent, type RefObject, useEffect, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useState } from 'react';
 import { classes } from '../components/classes';
 import { mainProcess } from '../data/mainProcess';
 
@@ -12,16 +12,17 @@ interface FileNamesInput {
   field: RefObject<HTMLTextAreaElement | null>;
 }
 
-/** Completes the name of a file after an "@". Answers the list to show and who takes its keys. */
+/** Completes the name of a file after an "@", for a field that hands its text to `write` and its keys to `takesKey`. */
 export function useFileNames({ sessionId, draft, onWrite, field }: FileNamesInput) {
   const [mention, setMention] = useState<{ start: number; query: string }>();
   const [index, setIndex] = useState(0);
-  useEffect(() => {
-    const caret = field.current?.selectionStart ?? 0;
-    const [whole, query = ''] = /(?:^|\s)@([\w./-]*)$/.exec(draft.slice(0, caret)) ?? [];
+  const write = (text: string) => {
+    const caret = field.current?.selectionStart ?? text.length;
+    const [whole, query = ''] = /(?:^|\s)@([\w./-]*)$/.exec(text.slice(0, caret)) ?? [];
     setMention(whole === undefined ? undefined : { start: caret - query.length, query });
     setIndex(0);
-  }, [draft, field]);
+    onWrite(text);
+  };
 
   const { data } = useQuery({
     queryKey: ['fileNames', sessionId, mention?.query],
@@ -68,5 +69,5 @@ export function useFileNames({ sessionId, draft, onWrite, field }: FileNamesInpu
       ))}
     </div>
   );
-  return { list, takesKey };
+  return { list, takesKey, write };
 }

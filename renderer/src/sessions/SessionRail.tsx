@@ -16,7 +16,7 @@ import { useActivity } from './activity';
 import { useGitStatus } from './gitStatus';
 import { groupSessions, isBusy, isUnread, markOf, type RailGroups } from './railGroups';
 import { leavingSessions } from './sessionChanges';
-import { useSessions } from './sessionStore';
+import { useSession, useSessions } from './sessionStore';
 
 /** The sessions of the chosen project, below those that need the person. */
 export function SessionRail() {
@@ -39,7 +39,9 @@ function Group({ name, sessions }: { name: string; sessions: readonly Session[] 
   );
 }
 
-function SessionItem({ session }: { session: Session }) {
+/** Its place may be an old one, while nothing moves. What it shows is always true. */
+function SessionItem({ session: placed }: { session: Session }) {
+  const session = useSession(placed.id) ?? placed;
   const { id, name, agentProvider, lastActivity, runStartedAt } = session;
   const activity = useActivity(id);
   const status = useGitStatus(id);

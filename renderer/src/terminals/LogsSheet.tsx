@@ -83,6 +83,7 @@ export function LogsSheet({ session, panel }: { session: Session; panel: ToolPan
 
 function Lines({ lines }: { lines: readonly LogLine[] }) {
   const scroller = useRef<HTMLDivElement>(null);
+  // oxlint-disable-next-line react/incompatible-library -- the page is built without React's compiler
   const list = useVirtualizer({
     count: lines.length,
     getScrollElement: () => scroller.current,

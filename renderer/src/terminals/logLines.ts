@@ -1,3 +1,5 @@
+import { withoutColours } from './withoutColours';
+
 export interface LogLine {
   /** Grows, also when the oldest lines go. */
   id: number;
@@ -8,13 +10,11 @@ export interface LogLine {
 }
 
 const KEPT_LINES = 10_000;
-// biome-ignore lint/suspicious/noControlCharactersInRegex: colours begin with one
-const COLOURS = /\x1b\[[\d;]*[A-Za-z]/g;
 const PROBLEM = /\b(?:error|fail(?:ed|ure)?|exception|warn(?:ing)?|panic)\b/i;
 
 /** The lines with some more output in them. A piece may end in the middle of a line, which the next one goes on with. */
 export function withOutput(lines: readonly LogLine[], content: string, at: string): LogLine[] {
-  const [first = '', ...rest] = content.replace(COLOURS, '').replaceAll('\r\n', '\n').split('\n');
+  const [first = '', ...rest] = withoutColours(content).replaceAll('\r\n', '\n').split('\n');
   const open = lines.at(-1) ?? { id: 0, at, text: '' };
   const added = [
     lineOf(open.id, open.text ? open.at : at, open.text + first),

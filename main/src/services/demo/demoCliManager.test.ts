@@ -73,11 +73,11 @@ test('a run without a script of its own stores what it says', async () => {
 test('a stopped script says nothing more and ends well', async () => {
   const { manager, output, exits } = demo();
   const spawn = { panelId: 'chat', sessionId: 'session', worktreePath: temporaryFolder(), prompt: '' };
-  const turn = manager.spawnCliProcess(spawn);
-  await expect.poll(() => output.length).toBe(1);
-  expect(manager.hasTurnInFlightForSession('session')).toBe(true);
-  await manager.killProcess('chat');
-  await turn;
+  manager.on('output', () => {
+    expect(manager.hasTurnInFlightForSession('session')).toBe(true);
+    void manager.killProcess('chat');
+  });
+  await manager.spawnCliProcess(spawn);
   expect([output.length, exits, manager.isPanelRunning('chat')]).toEqual([1, [0], false]);
 });
 

@@ -5,6 +5,7 @@ const COMMIT_MESSAGE = 'Show how often a habit was checked in';
 
 /** One small real change, so that there is something to review and to land. */
 export async function playChatTurn(context: DemoScriptContext): Promise<void> {
+  await context.sleep(200); // whoever sent the prompt notes it first, and no agent answers sooner
   context.think('The list shows names only. The check-ins are in the store already.');
   await context.sleep(700);
   const formatter = context.readFile(FORMATTER_FILE);
