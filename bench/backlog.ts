@@ -6,7 +6,7 @@ import { DatabaseService } from '../main/src/database/database';
 import { selectProjectBacklog } from '../main/src/orchestrator/backlogReadModel';
 import { TaskChangeRouter } from '../main/src/orchestrator/taskChangeRouter';
 import type { DatabaseLike } from '../shared/types/seams';
-import { median, repeat, report, time } from './tools/measure';
+import { median, report, time } from './tools/measure';
 
 const FEW = 100;
 const MANY = 10_000;
@@ -37,9 +37,15 @@ async function measureList(): Promise<void> {
     `statements for the list of ${FEW} and ${MANY} items: ${statements.join(' and ')} (equal) ${verdict}`,
   );
 
-  const perItem = (projectId: number, items: number) =>
-    (median(repeat(9, () => time(() => selectProjectBacklog(service.getDb(), projectId)))) * 1000) / items;
-  report(`list, per item, of ${MANY} against ${FEW}`, perItem(many, MANY), perItem(few, FEW), 1.5, 'µs');
+  // Both read and keep the same number of items: what is kept costs the memory manager time, in whatever portions.
+  const perItem = (projectId: number, items: number) => {
+    const readAll = () =>
+      Array.from({ length: MANY / items }, () => selectProjectBacklog(service.getDb(), projectId));
+    return (time(readAll) * 1000) / MANY;
+  };
+  const pairs = Array.from({ length: 25 }, () => ({ few: perItem(few, FEW), many: perItem(many, MANY) }));
+  const [ofFew, ofMany] = [median(pairs.map((pair) => pair.few)), median(pairs.map((pair) => pair.many))];
+  report(`list, per item, of ${MANY} against ${FEW}`, ofMany, ofFew, 1.5, 'µs');
 }
 
 /** A project with this many items, every tenth an epic with the nine tasks after it. */

@@ -17,7 +17,7 @@ import {
   loadTaskDependencyOverlay,
 } from './backlog/dependencyOverlay';
 import { findEntity } from './backlog/entityTable';
-import { entityUnionSql, type ItemRow, itemSql, readOverlays, toItem } from './backlog/items';
+import { entityUnionSql, ITEM_JSON, type ItemRow, itemSql, readOverlays, toItem } from './backlog/items';
 import { idOfRef } from './backlog/refs';
 import { listRunOwnedOrBatchIdeaIds } from './runEntityOwnership';
 
@@ -25,16 +25,17 @@ import { listRunOwnedOrBatchIdeaIds } from './runEntityOwnership';
 const BOARD_ORDER = 'sort_order IS NULL, sort_order, julianday(created_at), ref';
 const CREATION_ORDER = 'julianday(created_at), ref';
 
-function listOf<Params extends unknown[]>(scope: string) {
-  return statement<Params, ItemRow>(
-    (db) => `SELECT * FROM (${entityUnionSql(db, scope)}) ORDER BY ${BOARD_ORDER}`,
+type Listed = [{ projectId: number | null; includeExperimentTagged: 0 | 1 }];
+
+function listOf(scope: string) {
+  return statement<Listed, { json: string }>(
+    (db) => `SELECT ${ITEM_JSON} AS json FROM (${entityUnionSql(db, scope)}) ORDER BY ${BOARD_ORDER}`,
   );
 }
 
-type Listed = [{ projectId: number | null; includeExperimentTagged: 0 | 1 }];
 const UNTAGGED = '(entity.experiment_id IS NULL OR @includeExperimentTagged)';
-const ofProject = listOf<Listed>(`entity.project_id = @projectId AND ${UNTAGGED}`);
-const ofAllProjects = listOf<Listed>(`entity.project_id IS NOT @projectId AND ${UNTAGGED}`);
+const ofProject = listOf(`entity.project_id = @projectId AND ${UNTAGGED}`);
+const ofAllProjects = listOf(`entity.project_id IS NOT @projectId AND ${UNTAGGED}`);
 
 /**
  * The board: ideas, epics with their tasks, and the tasks of no epic. Archived entities, retired ideas and drafts are
@@ -46,9 +47,11 @@ export function selectProjectBacklog(
   { includeExperimentTagged = false } = {},
 ): BacklogTaskItem[] {
   const list = projectId === null ? ofAllProjects : ofProject;
-  const rows = list(db).all({ projectId, includeExperimentTagged: includeExperimentTagged ? 1 : 0 });
-  const items = toItems(db, rows, projectId);
-  const epicIds = new Set(rows.filter(({ type }) => type === 'epic').map(({ id }) => id));
+  const complete = itemCompleter(db, projectId);
+  const items = list(db)
+    .all({ projectId, includeExperimentTagged: includeExperimentTagged ? 1 : 0 })
+    .map(({ json }) => complete(JSON.parse(json)));
+  const epicIds = new Set(items.filter(({ type }) => type === 'epic').map(({ id }) => id));
   const tasksOf = groupedBy(items, ({ parent_epic_id: id }) => (id !== null && epicIds.has(id) ? id : null));
   const topLevel = tasksOf.get(null) ?? [];
   return topLevel.map((item) => (item.type === 'epic' ? withTasks(item, tasksOf.get(item.id)) : item));
@@ -64,8 +67,8 @@ export function selectTaskById(db: DatabaseLike, id: string): BacklogTaskItem | 
   const row = entityById(db).get({ id });
   if (!row) return null;
   if (row.type === 'epic') {
-    const [epic, ...tasks] = toItems(db, [row, ...tasksOfEpic(db).all({ id })], row.project_id);
-    return withTasks(epic!, tasks);
+    const complete = itemCompleter(db, row.project_id);
+    return withTasks(complete(row), tasksOfEpic(db).all({ id }).map(complete));
   }
   const item = toItem(row, readOverlays(db, row));
   return row.type === 'task' ? { ...item, ...loadTaskDependencyOverlay(db, id) } : item;
@@ -90,7 +93,7 @@ export function selectIdeaDecomposition(db: DatabaseLike, ideaId: string): Backl
   const rows = ideaWithFamily(db).all({ id: ideaId });
   const ideaRow = rows.find(({ type }) => type === 'idea');
   if (!ideaRow) return null;
-  const items = groupedBy(toItems(db, rows, ideaRow.project_id), ({ type }) => type);
+  const items = groupedBy(rows.map(itemCompleter(db, ideaRow.project_id)), ({ type }) => type);
   const tasksOf = groupedBy(items.get('task') ?? [], (task) => task.parent_epic_id);
   const epics = (items.get('epic') ?? []).map((epic) => withTasks(epic, tasksOf.get(epic.id)));
   const children = [...epics, ...(tasksOf.get(null) ?? [])];
@@ -133,17 +136,20 @@ function isIdeaAttachment(value: unknown): value is IdeaAttachment {
   );
 }
 
-function toItems(db: DatabaseLike, rows: readonly ItemRow[], projectId: number | null): BacklogTaskItem[] {
+/** Reads all that other tables say about the project's entities, and answers how to make an item of a row. */
+function itemCompleter(db: DatabaseLike, projectId: number | null): (row: ItemRow) => BacklogTaskItem {
   const overlays = readOverlays(db);
   const dependencies = loadProjectDependencyOverlays(db, projectId);
-  return rows.map((row) => {
+  return (row) => {
     const item = toItem(row, overlays);
-    return row.type === 'task' ? { ...item, ...(dependencies.get(row.id) ?? foldDependencyRows([])) } : item;
-  });
+    if (row.type === 'task') Object.assign(item, dependencies.get(row.id) ?? foldDependencyRows([]));
+    return item;
+  };
 }
 
 function withTasks(epic: BacklogTaskItem, tasks: BacklogTaskItem[] = []): BacklogTaskItem {
   const isPending = (task: BacklogTaskItem) =>
     task.archived_at === null && task.stage_position < STAGE_POSITIONS.done;
-  return { ...epic, children: tasks, childCount: tasks.length, pendingTasks: tasks.filter(isPending).length };
+  const pendingTasks = tasks.filter(isPending).length;
+  return Object.assign(epic, { children: tasks, childCount: tasks.length, pendingTasks });
 }

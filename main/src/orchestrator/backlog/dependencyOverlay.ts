@@ -31,8 +31,9 @@ function edges<Params extends unknown[]>(condition: string) {
 }
 
 const edgesOfTask = edges<[taskId: string]>('edge.task_id = ?');
+// There are fewer dependencies than tasks, so it is them that are gone through.
 const edgesOfProject = edges<[projectId: number]>(
-  'edge.task_id IN (SELECT id FROM tasks WHERE project_id = ?)',
+  '(SELECT project_id FROM tasks WHERE id = edge.task_id) = ?',
 );
 const allEdges = edges<[]>('TRUE');
 
