@@ -1,13 +1,11 @@
-import { readFileSync } from 'node:fs';
-import { createRequire } from 'node:module';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import type { AxeResults } from 'axe-core';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { build } from 'vite';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { findBrowser } from '../scripts/browser.mjs';
+import { axeFaults } from '../test/app/axeFaults';
 
 // The gallery is built like the page itself, and opened from a file as the application does.
 let browser: Browser;
@@ -57,8 +55,6 @@ test('the document begins in the stored theme and runs no inline script but its 
   expect(title).toBe('Halvoran');
 });
 
-const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
-
 test('everybody can use the components in every theme, and the screens made of them', async () => {
   const scenes = { paper: ['', 'session'], light: ['', 'diff', 'backlog'], dark: ['', 'run'] };
   const faults = await Promise.all(
@@ -68,18 +64,9 @@ test('everybody can use the components in every theme, and the screens made of t
 });
 
 async function faultsOf(scene: string, theme: string): Promise<string[]> {
-  const page = await open(scene, theme);
-  await page.evaluate(axe);
-  const { violations } = await page.evaluate(runAxe);
-  return violations.flatMap(({ id, nodes }) =>
-    nodes.map(({ html }) => `${scene} in ${theme}: ${id} ${html}`),
-  );
+  const faults = await axeFaults(await open(scene, theme));
+  return faults.map((fault) => `${scene} in ${theme}: ${fault}`);
 }
-
-const runAxe = () =>
-  (window as unknown as { axe: typeof import('axe-core') }).axe.run({
-    preload: false, // style sheets of a file cannot be read by scripts
-  }) as Promise<AxeResults>;
 
 test('a person answers, finds, writes and comes back from the keyboard alone', async () => {
   const page = await open('session');

@@ -23,7 +23,7 @@ export function ItemDetail({ item, origin, ask, children }: ItemDetailProps) {
   const subject = ask?.subject;
   return (
     // It scrolls, so the keyboard must reach it.
-    <div className="body" tabIndex={0} role="region" aria-label={titleOf(item)}>
+    <div className="body" tabIndex={0}>
       <p className="dim">{whereFrom(item, origin)}</p>
       <div className="doc">
         <h1>{ask?.question ?? titleOf(item)}</h1>
@@ -43,10 +43,9 @@ export const isQuestion = ({ payload }: ReviewItem): boolean => typeof payload?.
 
 function whereFrom(item: ReviewItem, { title, asker }: AskOrigin): string {
   const waited = ago(parseTimestamp(item.created_at).getTime(), Date.now());
-  const since = waited === 'now' ? 'just now' : `since ${waited}`;
-  return item.kind === 'finding'
-    ? `${title}, noticed by ${finderOf(item, asker)}, ${waited}`
-    : `${title}, ${asker}, ${item.status === 'pending' ? since : waited}`;
+  const isWaiting = item.status === 'pending' && waited !== 'now';
+  const finder = item.kind === 'finding' ? `noticed by ${finderOf(item, asker)}` : asker;
+  return [...(item.run_id ? [title, finder] : []), isWaiting ? `waits since ${waited}` : waited].join(', ');
 }
 
 function FindingFacts({ item: { payload } }: { item: ReviewItem }) {

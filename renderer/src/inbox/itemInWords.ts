@@ -29,10 +29,12 @@ export function markOf({ kind, status, blocking }: ReviewItem): { mark: MarkKind
 /** Whose it is, below the title. */
 export function aboutOf(item: ReviewItem, { title, asker }: AskOrigin): string {
   if (item.status !== 'pending') return outcomeInWords(item);
-  if (item.kind !== 'finding') return `${title} · ${asker}`;
+  if (item.kind !== 'finding') return item.run_id ? `${title} · ${asker}` : firstLineOf(item.body);
   const [location] = locationsOf(item.payload);
   return [location ? fileName(location) : title, finderOf(item, asker)].join(' · ');
 }
+
+const firstLineOf = (body: string | null): string => /[^\s#*>-].*/.exec(body ?? '')?.[0] ?? '';
 
 /** Who noticed it: "code review". */
 export function finderOf({ source }: ReviewItem, asker: string): string {
