@@ -1,39 +1,18 @@
 /** What a warm process of Claude saves, how many of them rest, and what a long stream leaves behind. */
 import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
-import { createServer } from 'node:http';
-import { createRequire } from 'node:module';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { dirname, join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { DatabaseService } from '../main/src/database/database';
 import type { ConfigManager } from '../main/src/services/configManager';
 import { ClaudeCodeManager } from '../main/src/services/panels/claude/claudeCodeManager';
 import type { SdkQuery } from '../main/src/services/panels/claude/sdkQuery';
+import { installedClaude, startModel } from './tools/claude';
 import { median, report } from './tools/measure';
-
-/** What the vendor's API streams for a short answer. */
-const usage = { input_tokens: 10, output_tokens: 1 };
-const ANSWER = [
-  {
-    type: 'message_start',
-    message: { id: 'msg', type: 'message', role: 'assistant', model: 'm', content: [], usage },
-  },
-  { type: 'content_block_start', index: 0, content_block: { type: 'text', text: '' } },
-  { type: 'content_block_delta', index: 0, delta: { type: 'text_delta', text: 'Done.' } },
-  { type: 'content_block_stop', index: 0 },
-  { type: 'message_delta', delta: { stop_reason: 'end_turn', stop_sequence: null }, usage },
-  { type: 'message_stop' },
-];
 
 const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
 execFileSync('git', ['init', '--quiet', folder]);
-const model = createServer((_request, response) => {
-  response.writeHead(200, { 'content-type': 'text/event-stream' });
-  for (const event of ANSWER) response.write(`event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`);
-  response.end();
-});
-await new Promise<void>((listening) => model.listen(0, '127.0.0.1', listening));
+const model = await startModel(folder);
 const service = new DatabaseService(join(folder, 'lane.db'));
 service.initialize();
 const db = service.getDb();
@@ -44,8 +23,7 @@ try {
   await measureStream();
 } finally {
   service.close();
-  model.close();
-  model.closeAllConnections();
+  model.stop();
   rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
 }
 process.exit();
@@ -126,15 +104,7 @@ function lane(onLog: (line: string) => void, query?: SdkQuery): ClaudeCodeManage
   } as unknown as ConfigManager;
   const collaborators = query ? { loadQuery: async () => query } : {};
   const manager = new ClaudeCodeManager(sessions, logger, config, db, collaborators);
-  const { port } = model.address() as AddressInfo;
-  manager.getSystemEnvironment = async () => ({
-    PATH: process.env.PATH,
-    HOME: folder,
-    ANTHROPIC_BASE_URL: `http://127.0.0.1:${port}`,
-    ANTHROPIC_API_KEY: 'made-up-key-0123456789',
-    CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
-    DISABLE_AUTOUPDATER: '1',
-  });
+  manager.getSystemEnvironment = async () => model.env;
   return manager;
 }
 
@@ -152,11 +122,4 @@ function addRun(id: string): string {
   const insert = `INSERT INTO workflow_runs (id, workflow_id, project_id, status) VALUES (?, 'bench', ?, 'running')`;
   db.prepare(insert).run(id, project);
   return id;
-}
-
-/** The one that the tests drive. */
-function installedClaude(): string {
-  const { resolve: find } = createRequire(resolve('test/agents/package.json'));
-  const manifest = find(`@anthropic-ai/claude-agent-sdk-${process.platform}-${process.arch}/package.json`);
-  return join(dirname(manifest), process.platform === 'win32' ? 'claude.exe' : 'claude');
 }
