@@ -83,6 +83,11 @@ export interface Requests {
     sessionId: string,
     panelId?: string,
   ) => Answer<InteractiveResumeState>;
+  /**
+   * Opens the terminal of a chat where its agent left off. `isOffAcknowledged` says that the user wants it although
+   * they have switched the agent off.
+   */
+  'sessions:resume-interactive': (sessionId: string, panelId?: string, isOffAcknowledged?: boolean) => Answer;
   /** Answers where the files lie. Rejects when they cannot be written, as the next one does. */
   'sessions:save-images': (
     ownerId: string,

@@ -1,5 +1,9 @@
+import { mkdirSync, realpathSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { encodeCwd } from '../../../shared/utils/encodeCwd';
 import { ScriptedAgent } from '../../../test/agents/scriptedAgent';
 import { ScriptedTerminal } from '../../../test/agents/scriptedTerminal';
 import { eventually } from '../../../test/builders';
@@ -102,11 +106,10 @@ test('an agent in a terminal is typed to while it lives, and comes back with the
   const claudeConfig = { model: 'sonnet', fastMode: true };
   const created = await ask('sessions:create-quick', { projectId: project.id, claudeConfig });
   const { sessionId = '', claudePanelId = '' } = (created.success && created.data) || {};
-  await eventually(() => parrot.isPanelRunning(claudePanelId)).toBe(true);
+  await ask('sessions:input', sessionId, 'Plant tea'); // before the terminal is there
   const idle = ['', 'approve', 'sonnet', undefined, true, undefined, undefined, undefined];
   expect(parrot.starts).toEqual([[...idle, expect.stringContaining('Halvoran')]]);
 
-  await ask('sessions:input', sessionId, 'Plant tea');
   await eventually(() => screen).toContain('Plant tea');
   expect([parrot.starts.length, statusOf(sessionId)]).toEqual([1, 'running']);
   await parrot.killProcess(claudePanelId);
@@ -120,6 +123,23 @@ test('an agent in a terminal is typed to while it lives, and comes back with the
   await ask('panels:continue', claudePanelId, 'Weed it');
   await eventually(() => parrot.isPanelRunning(claudePanelId)).toBe(true);
   expect(parrot.starts.map(([prompt]) => prompt)).toEqual(['', 'Water it', 'Weed it']);
+});
+
+test('a terminal that has ended opens where its agent left off when its user asks for that', async () => {
+  const parrot = new Parrot({});
+  const { ask, project, databaseService } = await chatProgram({ interactiveCliManager: parrot });
+  const created = await ask('sessions:create-quick', { projectId: project.id });
+  const { sessionId = '', worktreePath = '', claudePanelId = '' } = (created.success && created.data) || {};
+  await ask('sessions:input', sessionId, 'Plant tea');
+  await parrot.killProcess(claudePanelId);
+  const notes = join(homedir(), '.claude/projects', encodeCwd(realpathSync(worktreePath)));
+  mkdirSync(notes, { recursive: true });
+  writeFileSync(join(notes, 'talk.jsonl'), '');
+  databaseService.updateSession(sessionId, { claude_session_id: 'talk' });
+
+  expect(await ask('sessions:resume-interactive', sessionId)).toEqual({ success: true });
+  await ask('sessions:resume-interactive', sessionId); // is open already
+  expect(parrot.starts.map((settings) => settings[5])).toEqual([undefined, 'talk']);
 });
 
 test('a message must have words and somebody to hear them', async () => {

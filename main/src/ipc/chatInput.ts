@@ -13,6 +13,7 @@ import {
 } from '../utils/sessionValidation';
 import type { Chats } from './chat';
 import { answering, answeringWithReason, answerRequests, type Refusal, refuse } from './requests';
+import { readInteractiveResumeState } from './sessionConversation';
 
 export interface ChatInputDeps {
   chats: Chats;
@@ -40,6 +41,20 @@ export function registerChatInputHandlers(messaging: Pick<Messaging, 'handle'>, 
         const line = `> ${text.trim()}\n`;
         sessionManager.addSessionOutput(sessionId, { type: 'stdout', data: line, timestamp: new Date() });
         return { success: true, data: delivery };
+      }),
+
+    'sessions:resume-interactive': (sessionId, panelId, isOffAcknowledged) =>
+      answeringWithReason(logger, 'Failed to resume the terminal', async () => {
+        const validation = sessionValidator.validateSessionExists(sessionId);
+        const session = sessionManager.getDbSession(sessionId);
+        if (!validation.valid || !session) return createValidationError(validation);
+        const panels = panelManager.getPanelsForSession(sessionId);
+        const chat = panels.find(({ id, type }) => (panelId ? id === panelId : type === 'claude'));
+        const state = readInteractiveResumeState(session, panels, panelId, () => false);
+        const conversationId = state.claudeSessionId ?? undefined; // none begins a new one
+        if (chat && (await chats.resume(chat, { conversationId, isOffAcknowledged })))
+          return { success: true };
+        return refuse('This chat has no terminal');
       }),
 
     'panels:continue': (panelId, text, model, fastMode, pendingId = randomUUID()) =>

@@ -9,7 +9,7 @@ import { storeChatOutput } from './chatOutput';
 import { laneOfPanel } from './chatServices';
 import { type ClaudeChatDeps, ClaudeChatLane } from './claudeChatLane';
 import { createStructuredChatLane, type StructuredChatLane } from './structuredChatLane';
-import { relayOrSpawnPtyPanel } from './terminalChat';
+import { TerminalChats, type TerminalStart } from './terminalChats';
 
 /** Added to the system prompt of each turn, where the agent has a place for it. */
 const CHAT_BRIEFINGS: Partial<Record<AgentLane, string>> = { 'codex-sdk': CODEX_CHAT_BRIEFING };
@@ -42,11 +42,15 @@ export function createChats(services: ClaudeChatDeps): Chats {
 
 /** The way of a person's words to the agent of a chat, whichever it is and whatever it does at the moment. */
 export class Chats {
+  private readonly terminals: TerminalChats;
+
   constructor(
     private readonly services: ClaudeChatDeps,
     private readonly claude: ClaudeChatLane,
     private readonly structured: ReadonlyMap<AgentLane, StructuredChatLane>,
-  ) {}
+  ) {
+    this.terminals = new TerminalChats(services);
+  }
 
   laneOf(panel: ToolPanel): ChatLane {
     return this.structured.get(laneOfPanel(this.services, panel)) ?? this.claude;
@@ -56,12 +60,12 @@ export class Chats {
   async open(panel: ToolPanel): Promise<void> {
     const { claudePanelManager } = this.services;
     claudePanelManager.registerPanel(panel.id, panel.sessionId, panel.state.customState);
-    await relayOrSpawnPtyPanel(this.services, panel, null);
+    await this.terminals.relayOrSpawnPtyPanel(panel, null);
   }
 
   /** Resolves once the agent has the message, or once it waits for the end of the turn. */
   async send(panel: ToolPanel, { text, id, ...chosen }: Message): Promise<MessageDelivery> {
-    if (await relayOrSpawnPtyPanel(this.services, panel, text)) return { queued: false };
+    if (await this.terminals.relayOrSpawnPtyPanel(panel, text)) return { queued: false };
     const lane = this.laneOf(panel);
     if (lane.canQueue && lane.isBusy(panel.id)) {
       lane.enqueue(panel.id, id, text);
@@ -73,9 +77,14 @@ export class Chats {
 
   /** Keeps the message until the turn is over. A terminal takes it at once. */
   async queue(panel: ToolPanel, { text, id }: Message): Promise<MessageDelivery> {
-    if (await relayOrSpawnPtyPanel(this.services, panel, text)) return { queued: false };
+    if (await this.terminals.relayOrSpawnPtyPanel(panel, text)) return { queued: false };
     this.laneOf(panel).enqueue(panel.id, id, text);
     return { queued: true };
+  }
+
+  /** Opens a terminal that has ended where its agent left off. False when the chat has none. */
+  resume(panel: ToolPanel, start: Omit<TerminalStart, 'text'>): Promise<boolean> {
+    return this.terminals.resume(panel, start);
   }
 
   /** Leaves what waits there alone until a person goes on. Comes before the panel's agent is stopped. */

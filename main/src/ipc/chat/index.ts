@@ -5,7 +5,7 @@
  *   claudeChatLane.ts      Claude Code through its agent SDK
  *   structuredChatLane.ts  Codex, OMP and pi: one message is one turn, and what comes in between waits
  *   launchTurn.ts          what their managers are given with a turn
- *   terminalChat.ts        agents in a terminal, which are typed to at any time
+ *   terminalChats.ts       agents in a terminal, which are typed to at any time
  *   terminalFailure.ts     what the session shows when its terminal does not start
  *   briefings.ts           what agents are told about their place
  *   chatServices.ts        the lane, the manager and the settings of a chat

@@ -9,18 +9,20 @@ export function reportEagerSpawnFailure(
   error: unknown,
   tool: AgentProvider,
   sessionId: string,
-  sessionManager: Pick<SessionManager, 'addSessionError'>,
+  sessionManager: Pick<SessionManager, 'addSessionError' | 'getDbSession'>,
 ): void {
   const reason = errorMessage(error);
   const errorClass = classifyErrorPattern(reason);
   // The text itself may hold paths, so it stays on this computer.
   const tags = { errorClass, tool, substrate: 'interactive' };
   emitSeamError('eager-terminal-start', new Error("An agent's terminal did not start"), tags);
+  // A manager that finds no agent to start has said so already.
+  if (sessionManager.getDbSession(sessionId)?.status === 'failed') return;
   const { headline, details } = eagerSpawnFailureCopy(errorClass, tool, reason);
   sessionManager.addSessionError(sessionId, headline, details);
 }
 
-export function eagerSpawnFailureCopy(
+function eagerSpawnFailureCopy(
   errorClass: string,
   tool: AgentProvider,
   reason: string,

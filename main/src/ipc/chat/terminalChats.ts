@@ -1,0 +1,133 @@
+import {
+  type AgentProvider,
+  assertAgentProviderAllowed,
+  providerForRuntime,
+} from '../../../../shared/agents';
+import type { ToolPanel } from '../../../../shared/types/panels';
+import type { DbSession } from '../../database';
+import { isTurnRelay } from '../../services/laneSeams';
+import { type AgentLane, isPtyLane } from '../../services/panelLanes';
+import { untilAccepted } from '../../services/panels/ai/turnAcceptance';
+import type { AbstractCliManager } from '../../services/panels/cli/AbstractCliManager';
+import { errorMessage } from '../../utils/errorMessage';
+import { QUICK_CODEX_PTY_BRIEFING, QUICK_OMP_PTY_BRIEFING, QUICK_PTY_BRIEFING } from './briefings';
+import {
+  type ChatServices,
+  laneOfPanel,
+  readTurnSettings,
+  requireManager,
+  type TurnSettings,
+} from './chatServices';
+import { reportEagerSpawnFailure } from './terminalFailure';
+
+interface TerminalChat {
+  panel: ToolPanel;
+  session: DbSession;
+  lane: AgentLane;
+  provider: AgentProvider;
+  manager: AbstractCliManager;
+}
+
+export interface TerminalStart {
+  /** The first message; without one the agent waits. */
+  text?: string;
+  /** The conversation to go on with, by Claude's own id of it. */
+  conversationId?: string;
+  /** The user wants the terminal although they have switched its provider off. */
+  isOffAcknowledged?: boolean;
+}
+
+/** Chats whose agent lives in a terminal. It is typed to at any time, and lives on between turns. */
+export class TerminalChats {
+  /** Until the agent is there, by panel. A message that comes in the meantime waits for it. */
+  private readonly opening = new Map<string, Promise<void>>();
+
+  constructor(private readonly services: ChatServices) {}
+
+  /**
+   * Says something to the agent, or without a text only opens its terminal. An agent that has ended starts anew with
+   * the text; going on with its old conversation is something that users ask for by itself. False when the chat has
+   * no terminal.
+   */
+  async relayOrSpawnPtyPanel(panel: ToolPanel, text: string | null): Promise<boolean> {
+    const chat = this.terminalChat(panel);
+    if (!chat) return false;
+    const { manager, provider, session } = chat;
+    assertAgentProviderAllowed(provider, 'this chat turn'); // a living terminal asks nobody
+    await this.opening.get(panel.id);
+    if (!manager.isPanelRunning(panel.id)) this.open(chat, text === null ? {} : { text });
+    else if (text !== null && isTurnRelay(manager)) manager.relayUserTurn(panel.id, text);
+    if (text !== null) this.services.sessionManager.updateSession(session.id, { status: 'running' });
+    return true;
+  }
+
+  /** Opens the terminal again where its agent left off. */
+  async resume(panel: ToolPanel, start: Omit<TerminalStart, 'text'>): Promise<boolean> {
+    const chat = this.terminalChat(panel);
+    if (!chat) return false;
+    if (!start.isOffAcknowledged) assertAgentProviderAllowed(chat.provider, 'this terminal');
+    await this.opening.get(panel.id);
+    if (!chat.manager.isPanelRunning(panel.id)) this.open(chat, start);
+    return true;
+  }
+
+  private terminalChat(panel: ToolPanel): TerminalChat | undefined {
+    const { sessionManager, configManager } = this.services;
+    const lane = laneOfPanel(this.services, panel);
+    const session = sessionManager.getDbSession(panel.sessionId);
+    if (!isPtyLane(lane) || configManager.isDemoMode() || !session?.worktree_path) return undefined;
+    const manager = requireManager(this.services, lane);
+    return { panel, session, lane, provider: providerForRuntime(lane), manager };
+  }
+
+  /** Nobody waits for the terminal's end. When it does not start, its session says so. */
+  private open(chat: TerminalChat, start: TerminalStart): void {
+    const { panel, session, provider, manager } = chat;
+    const { chatSentinelProvider, dispatchFacade, sessionManager, logger } = this.services;
+    const runId = chatSentinelProvider(session.id);
+    // First, so that whoever asks for the run's terminal finds it from its first byte on.
+    dispatchFacade.registerPtyPanel(runId, panel.id, manager);
+    const place = [panel.id, session.id, session.worktree_path] as const;
+    const settings = readTurnSettings(this.services, panel);
+    const launch = () => manager.startPanel(...place, ...startArguments(chat, start, settings, runId));
+    const log = (what: string) => (error: unknown) =>
+      logger.error(`[IPC] The terminal of ${panel.id} ${what}`, { error: errorMessage(error) });
+
+    const opened = untilAccepted(manager, panel.id, launch, { onLateFailure: log('has failed') })
+      .catch((error: unknown) => {
+        log('did not start')(error);
+        reportEagerSpawnFailure(error, provider, session.id, sessionManager);
+      })
+      .finally(() => this.opening.delete(panel.id));
+    this.opening.set(panel.id, opened);
+  }
+}
+
+/** The prompt and what else the agent's manager takes, in its own order. */
+function startArguments(
+  { lane, session }: TerminalChat,
+  { text, conversationId, isOffAcknowledged }: TerminalStart,
+  { model, fastMode, reasoningEffort }: TurnSettings,
+  runId: string,
+): [prompt: string, ...settings: unknown[]] {
+  const permissionMode = session.permission_mode ?? undefined;
+  switch (lane) {
+    case 'codex-pty':
+      return [text ?? QUICK_CODEX_PTY_BRIEFING, permissionMode, model, runId, reasoningEffort];
+    case 'omp-pty':
+    case 'pi-pty':
+      return [text ?? QUICK_OMP_PTY_BRIEFING, permissionMode, model, runId];
+    default:
+      return [
+        text ?? '', // opens the terminal without a turn
+        permissionMode,
+        model,
+        session.effort ?? undefined,
+        fastMode,
+        conversationId,
+        reasoningEffort,
+        isOffAcknowledged,
+        QUICK_PTY_BRIEFING,
+      ];
+  }
+}
