@@ -41,6 +41,10 @@ export const leavesEnter = (target: EventTarget | null): boolean =>
     target.closest('a, summary, button:not([role="checkbox"], [aria-current]), [role="menuitem"]')
   );
 
+/** Escape closes the innermost thing: an entry that was opened in place keeps it for itself. */
+export const keepsEscape = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.closest('[data-keeps-escape]') !== null;
+
 export function focusOf(target: EventTarget | null): KeyboardFocus {
   if (!(target instanceof HTMLElement)) return 'page';
   if (target.closest('[data-keyboard="terminal"]')) return 'terminal';

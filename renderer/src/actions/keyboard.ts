@@ -3,7 +3,7 @@ import type { AskDesk } from '../asks/askDesk';
 import { PaceContext } from '../data/store';
 import { showToast } from '../overlays/toastMessages';
 import type { Action } from './action';
-import { answerNumber, bareNumber, focusOf, leavesEnter, reachesPage } from './keyReach';
+import { answerNumber, bareNumber, focusOf, keepsEscape, leavesEnter, reachesPage } from './keyReach';
 import { firesKeys, platform } from './shortcuts';
 
 type ActionSource = () => readonly Action[];
@@ -20,6 +20,9 @@ export function addActions(source: ActionSource, layer: number = KEY_LAYERS.fram
   layers[layer] = sources.add(source);
   return () => sources.delete(source);
 }
+
+/** While somebody listens here, keys do nothing else: the person is choosing new ones. */
+export const keyListener: { current: ((event: KeyboardEvent) => void) | undefined } = { current: undefined };
 
 const isDialogOpen = (): boolean =>
   layers.some((sources, layer) => layer >= KEY_LAYERS.firstDialog && sources.size > 0);
@@ -46,6 +49,11 @@ export function useActions(actions: readonly Action[]): void {
 export function listenToKeys(asks: AskDesk): () => void {
   const listen = (event: KeyboardEvent) => {
     if (event.isComposing || event.defaultPrevented) return;
+    if (keyListener.current) {
+      event.preventDefault();
+      event.stopPropagation();
+      return keyListener.current(event);
+    }
     if (answerAsk(event, asks) || runAction(event)) {
       event.preventDefault();
       event.stopPropagation();
@@ -67,6 +75,7 @@ function answerAsk(event: KeyboardEvent, asks: AskDesk): boolean {
 function runAction(event: KeyboardEvent): boolean {
   if (!reachesPage(event, focusOf(event.target), platform)) return false;
   if (event.key === 'Enter' && !hasModifier(event) && !leavesEnter(event.target)) return false;
+  if (event.key === 'Escape' && keepsEscape(event.target)) return false;
   const action = actionsInReach().find(({ keys }) => keys && firesKeys(event, keys));
   if (!action) return false;
   // Only moving through a list goes on while the key is held.

@@ -28,26 +28,17 @@ export function Board({ projectId, items, stages, words, openItem, isAdding, onA
   const { isOpen, toggle } = useFolding(columns, openItem !== undefined);
   useActions([...walkActions(columns.filter(isOpen), openItem?.id), ...moveActions(columns, openItem)]);
 
+  const facts = (item: BacklogTaskItem) => factsOf(item, (id) => byId.get(id ?? ''));
+  const move = (item: BacklogTaskItem, to: BoardStage) => moveCard(item, to, stages);
   const widths = columns.map((column): string => (isOpen(column) ? 'minmax(168px, 1fr)' : '34px'));
   if (openItem) widths.push('minmax(280px, 372px)');
   return (
     <div className="split board" style={{ gridTemplateColumns: widths.join(' ') }}>
-      {columns.map((column, index) =>
-        isOpen(column) ? (
-          <BoardColumn
-            key={column.stage.id}
-            column={column}
-            openId={openItem?.id}
-            factsOf={(item) => factsOf(item, (id) => byId.get(id ?? ''))}
-            onFold={() => toggle(column)}
-            onDrop={(item, stage) =>
-              moveCard(
-                item,
-                stage,
-                stages.find(({ id }) => id === item.stage_id),
-              )
-            }
-          >
+      {columns.map((column, index) => {
+        const { id } = column.stage;
+        const shared = { column, onFold: () => toggle(column), onDrop: move };
+        return isOpen(column) ? (
+          <BoardColumn key={id} {...shared} openId={openItem?.id} factsOf={facts}>
             {index === 0 && isAdding && (
               <NewEntityField
                 label="An idea"
@@ -58,9 +49,9 @@ export function Board({ projectId, items, stages, words, openItem, isAdding, onA
             )}
           </BoardColumn>
         ) : (
-          <ShutColumn key={column.stage.id} column={column} onOpen={() => toggle(column)} />
-        ),
-      )}
+          <ShutColumn key={id} {...shared} />
+        );
+      })}
       {openItem && <EntityPanel key={openItem.id} item={openItem} items={items} stages={stages} />}
     </div>
   );

@@ -37,7 +37,12 @@ export function NewEntityField({ label, entity, hasFocus, onClose }: NewEntityFi
     onClose();
   };
   return (
-    <form className="new-entity" onSubmit={(event) => void addIt(event)} onKeyDown={closeOnEscape}>
+    <form
+      className="new-entity"
+      data-keeps-escape
+      onSubmit={(event) => void addIt(event)}
+      onKeyDown={closeOnEscape}
+    >
       <Field
         autoFocus={hasFocus}
         label={label}

@@ -31,8 +31,7 @@ export function moveActions(columns: readonly Column[], item: BacklogTaskItem | 
   const stages = columns.map(({ stage }) => stage);
   const move = (step: 1 | -1) => () => {
     const to = nextStage(stages, item, step);
-    const from = stages.find(({ id }) => id === item.stage_id);
-    if (to) moveCard(item, to, from);
+    if (to) moveCard(item, to, stages);
   };
   return [
     { id: 'backlog.moveOn', label: 'Move the card on', keys: 'shift+arrowright', run: move(1) },

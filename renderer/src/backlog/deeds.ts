@@ -9,12 +9,12 @@ const { tasks } = mainProcess;
 
 const ofItem = ({ id, project_id }: BacklogTaskItem) => ({ projectId: project_id, taskId: id });
 
-/** `from` is where the card stands now, and where "Undo" puts it back. */
-export function moveCard(item: BacklogTaskItem, to: BoardStage, from: BoardStage | undefined): void {
+export function moveCard(item: BacklogTaskItem, to: BoardStage, stages: readonly BoardStage[]): void {
   const reason = whyNotTo(to, item);
   if (reason) return showToast({ text: reason });
   void attempt(async () => {
     await tasks.move.mutate({ ...ofItem(item), stageId: to.id, expectedVersion: item.version });
+    const from = stages.find(({ id }) => id === item.stage_id);
     const isWayBack = from && from.write_policy !== 'derived';
     showToast({
       text: `${item.ref} is in “${to.label}” now.`,

@@ -56,7 +56,6 @@ export function EntityEditor({ item, edits, onChange, onClose }: EntityEditorPro
       disabledBecause: () => reason,
       run: () => void save(),
     },
-    { id: 'backlog.discard', label: 'Stop editing', keys: 'dismissOverlay', isOnlyKey: true, run: onClose },
   ]);
 
   const entry = (field: TextField) => ({
@@ -67,7 +66,7 @@ export function EntityEditor({ item, edits, onChange, onClose }: EntityEditorPro
       onChange(withEdit(edits, item, field, currentTarget.value)),
   });
   return (
-    <div className="entity-editor">
+    <div className="entity-editor" data-keeps-escape onKeyDown={({ key }) => key === 'Escape' && onClose()}>
       <Field autoFocus {...entry('title')} />
       <TextArea {...entry('summary')} rows={2} />
       <TextArea {...entry('body')} rows={8} />

@@ -21,21 +21,21 @@ export function EntityFacts({ item, stages, epics }: EntityFactsProps) {
   const { id: taskId, project_id: projectId, version: expectedVersion } = item;
   const change = (fields: Partial<Parameters<typeof mainProcess.tasks.update.mutate>[0]>) =>
     void attempt(() => mainProcess.tasks.update.mutate({ projectId, taskId, expectedVersion, ...fields }));
-  const here = stages.find(({ id }) => id === item.stage_id);
 
   return (
     <dl className="facts">
       <Fact
+        isWide
         label="Stage"
         value={item.stage_id}
         choices={stages.map((stage) => ({
           id: stage.id,
           label: stage.label,
-          disabledBecause: stage === here ? undefined : whyNotTo(stage, item),
+          disabledBecause: stage.id === item.stage_id ? undefined : whyNotTo(stage, item),
         }))}
         onChange={(id) => {
           const stage = stages.find((one) => one.id === id);
-          if (stage) moveCard(item, stage, here);
+          if (stage) moveCard(item, stage, stages);
         }}
       />
       <Fact
@@ -77,6 +77,7 @@ export function EntityFacts({ item, stages, epics }: EntityFactsProps) {
             onChange={(executor) => change({ executor })}
           />
           <Fact
+            isWide
             label="Epic"
             value={item.parent_epic_id ?? NO_EPIC}
             choices={[
@@ -98,14 +99,16 @@ interface FactProps<Id extends string> {
   value: Id;
   choices: readonly MenuChoice<Id>[];
   onChange: (id: Id) => void;
+  /** Its choices have long names. */
+  isWide?: boolean;
 }
 
-function Fact<Id extends string>(props: FactProps<Id>) {
+function Fact<Id extends string>({ isWide, ...choice }: FactProps<Id>) {
   return (
-    <div>
-      <dt>{props.label}</dt>
+    <div className={isWide ? 'wide' : undefined}>
+      <dt>{choice.label}</dt>
       <dd>
-        <ChoiceMenu look="bare" {...props} />
+        <ChoiceMenu look="bare" {...choice} />
       </dd>
     </div>
   );

@@ -59,11 +59,8 @@ export function WaitsFor({ task, items }: { task: BacklogTaskItem; items: readon
             label="Which task"
             placeholder="Which task"
             value={words}
-            onKeyDown={(event) => {
-              if (event.key !== 'Escape') return;
-              event.stopPropagation();
-              setWords(undefined);
-            }}
+            data-keeps-escape
+            onKeyDown={({ key }) => key === 'Escape' && setWords(undefined)}
             onChange={({ currentTarget }) => setWords(currentTarget.value)}
           />
           {matching(others, words, textOf)

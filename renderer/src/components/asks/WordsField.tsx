@@ -22,7 +22,7 @@ export function WordsField({ label, isSecret, onSend, onCancel }: WordsFieldProp
     onCancel();
   };
   return (
-    <form className="words" onSubmit={send} onKeyDown={cancelOnEscape}>
+    <form className="words" onSubmit={send} onKeyDown={cancelOnEscape} data-keeps-escape>
       <Field
         autoFocus
         label={label}

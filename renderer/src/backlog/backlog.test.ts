@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest';
+import { agentAtWork } from '../../../test/app/agentAtWork';
+import { axeFaults } from '../../../test/app/axeFaults';
+import { eventually } from '../../../test/builders';
+import { answersToolCall } from '../../../test/model/scriptedModel';
+
+test('an idea grows into tasks, and what an agent does to them shows at once', async () => {
+  const { page, rpc, projectId, say } = await agentAtWork((request) => {
+    const id = /tsk_\w+/.exec(JSON.stringify(request.body.messages))?.[0];
+    const input = { task_id: id, title: 'Water it twice a day' };
+    return answersToolCall(request)
+      ? 'It is clearer now.'
+      : [{ type: 'tool', name: 'mcp__halvoran__halvoran_update_task', input }];
+  });
+  const { keyboard } = page;
+  await keyboard.press('Control+l');
+  await page.getByText('No ideas yet').waitFor();
+  await page.getByRole('textbox', { name: 'An idea' }).fill('Grow tea');
+  await keyboard.press('Enter');
+  const panel = page.getByRole('article', { name: 'Grow tea' });
+  await panel.getByRole('button', { name: '+ An epic' }).click();
+  await keyboard.type('Keep it alive');
+  await keyboard.press('Enter');
+  await panel.getByText('Keep it alive').waitFor();
+  await keyboard.press('Escape');
+  await panel.getByRole('button', { name: '+ A task' }).click();
+  for (const title of ['Water it', 'Weed it']) {
+    await keyboard.type(title);
+    await keyboard.press('Enter');
+    await panel.getByText(title).waitFor();
+  }
+  await keyboard.press('Escape');
+
+  const ready = page.getByRole('region', { name: 'Ready for development' });
+  const cards = (column = ready) => column.locator('.card b').allInnerTexts();
+  await eventually(cards).toEqual(['Water it', 'Weed it']);
+  expect(await axeFaults(page)).toEqual([]);
+
+  // The agent and the person change the same title.
+  await ready.getByText('Water it').click();
+  await keyboard.press('Enter');
+  await page.getByRole('textbox', { name: 'Title' }).fill('Water it well');
+  const [epic] = (await rpc.tasks.list.query({ projectId })).filter(({ type }) => type === 'epic');
+  await say(`Say more clearly what ${epic?.children?.[0]?.id} means`);
+  await eventually(cards).toEqual(['Water it twice a day', 'Weed it']);
+  await page.getByRole('button', { name: 'Keep mine' }).click();
+  await keyboard.press('Control+s');
+  await eventually(cards).toEqual(['Water it well', 'Weed it']);
+
+  // Dragged to a column that is folded up, and back by "Undo".
+  await ready.getByText('Weed it').dragTo(page.getByRole('button', { name: 'Done 0' }));
+  await eventually(cards).toEqual(['Water it well']);
+  await page.getByRole('button', { name: 'Undo' }).click();
+  await eventually(cards).toEqual(['Water it well', 'Weed it']);
+});
