@@ -4,12 +4,24 @@ import { expect, test } from 'vitest';
 import { temporaryFolder } from '../builders';
 import { startApp } from '.';
 
-test('a demonstration shows the sample project and leaves the own data of the user alone', async () => {
+test('a demonstration answers in its sample project and leaves the own data of the user alone', async () => {
   const dataDirectory = temporaryFolder();
   writeFileSync(join(dataDirectory, 'config.json'), '{"demoMode": true}');
   const app = await startApp({ dataDirectory });
   const projects = await app.page.evaluate(() => window.desktopApi.projects.getAll());
   expect(projects).toMatchObject({ success: true, data: [{ name: 'Acme Habits' }] });
+  const said = await app.page.evaluate(async () => {
+    const { sessions, panels } = window.desktopApi;
+    const session = await sessions.createQuick({ projectId: 1, agentProvider: 'codex' }); // plays Claude's part, too
+    const sessionId = (session.success && session.data?.sessionId) || '';
+    const chat = await panels.create({ sessionId, type: 'claude' });
+    const panelId = (chat.success && chat.data?.id) || '';
+    const answered = new Promise<string>((answer) =>
+      window.desktopApi.panels.onResponseAdded(({ content }) => answer(content)),
+    );
+    return [await panels.continue(panelId, 'Show the check-ins'), await answered];
+  });
+  expect(said).toEqual([{ success: true, data: { queued: false } }, expect.stringContaining('check')]);
   expect(await app.quit()).toBe(0);
   expect(existsSync(join(dataDirectory, 'sessions.db'))).toBe(false);
 });
