@@ -67,7 +67,8 @@ test('a message that no agent takes leaves the chat as it was', async () => {
 });
 
 test('what waits when somebody stops the agent stays until they go on', async () => {
-  const { ask, codex, sessionId, panelId, services, panelManager, databaseService } = await codexChat();
+  const { ask, codex, sessionId, panelId, statusOf, ...program } = await codexChat();
+  const { services, panelManager, databaseService } = program;
   await ask('sessions:input', sessionId, 'Plant tea');
   await ask('panels:queue-input', panelId, 'a', 'Water it');
   await services.stopSessionAgents(
@@ -76,7 +77,7 @@ test('what waits when somebody stops the agent stays until they go on', async ()
   );
   await eventually(() => codex.isPanelRunning(panelId)).toBe(false);
   await wait(20); // time in which the next turn would begin
-  expect(codex.spawns).toHaveLength(1);
+  expect([codex.spawns.length, statusOf(sessionId)]).toEqual([1, 'stopped']);
   await ask('panels:queue-input', panelId, 'b', 'Weed it');
   await eventually(() => codex.spawns.map(({ prompt }) => prompt)).toEqual([
     'Plant tea',

@@ -1,29 +1,30 @@
 import type { AgentLane } from '../../services/panelLanes';
-import type { CliExitEvent } from '../../services/panels/cli/AbstractCliManager';
+import { type CliExitEvent, isDeliberateTermination } from '../../services/panels/cli/AbstractCliManager';
 import { errorMessage } from '../../utils/errorMessage';
 import { type ChatServices, laneOfPanel } from './chatServices';
 
 type ExitDeps = Pick<ChatServices, 'panelManager' | 'sessionManager' | 'logger'>;
 
 /**
- * Lets a session rest when the agent of one of its chats has gone. False when the agent was none of this lane's
- * chats: the same manager runs the agents of workflows, and chats of one session may be on different lanes.
+ * Whether the agent was one of this lane's chats: the same manager runs the agents of workflows, and chats of one
+ * session may be on different lanes.
  */
+export function isExitOfChat(deps: ExitDeps, lane: AgentLane, { panelId, sessionId }: CliExitEvent): boolean {
+  const panel = deps.panelManager.getPanel(panelId);
+  const owner = panel ? laneOfPanel(deps, panel) : deps.sessionManager.getDbSession(sessionId)?.agent_runtime;
+  return owner === lane;
+}
+
+/** Lets a session rest when an agent of its chats has gone. One that was sent away has not failed. */
 export function restAfterExit(
-  deps: ExitDeps,
-  lane: AgentLane,
-  { panelId, sessionId, exitCode }: CliExitEvent,
-): boolean {
-  const { panelManager, sessionManager, logger } = deps;
-  const panel = panelManager.getPanel(panelId);
-  const owner = panel ? laneOfPanel(deps, panel) : sessionManager.getDbSession(sessionId)?.agent_runtime;
-  if (owner !== lane) return false;
+  { sessionManager, logger }: ExitDeps,
+  { sessionId, exitCode, signal }: CliExitEvent,
+  isStopped = isDeliberateTermination(exitCode, signal),
+): void {
   try {
-    sessionManager.updateSession(sessionId, { status: exitCode === 0 ? 'stopped' : 'error' });
+    sessionManager.updateSession(sessionId, { status: exitCode === 0 || isStopped ? 'stopped' : 'error' });
   } catch (error) {
-    logger.error(`[IPC] Failed to update ${lane} session status for ${sessionId}:`, {
-      error: errorMessage(error),
-    });
+    const reason = { error: errorMessage(error) };
+    logger.error(`[IPC] Failed to update the status of session ${sessionId}:`, reason);
   }
-  return true;
 }

@@ -2,7 +2,7 @@ import type { MessageDelivery } from '../../../../shared/types/conversation';
 import type { ToolPanel } from '../../../../shared/types/panels';
 import { AGENT_LANES, type AgentLane, isPtyLane } from '../../services/panelLanes';
 import { managerOfLane } from '../laneManagers';
-import { restAfterExit } from './agentExit';
+import { isExitOfChat, restAfterExit } from './agentExit';
 import { CODEX_CHAT_BRIEFING } from './briefings';
 import type { ChatLane } from './chatLane';
 import { storeChatOutput } from './chatOutput';
@@ -31,8 +31,11 @@ export function createChats(services: ClaudeChatDeps): Chats {
   for (const lane of AGENT_LANES) {
     const manager = managerOfLane(services, lane);
     if (manager) storeChatOutput(manager, services);
-    if (isPtyLane(lane)) manager?.on('exit', (exit) => restAfterExit(services, lane, exit));
-    else if (lane !== 'claude-sdk') {
+    if (isPtyLane(lane)) {
+      manager?.on('exit', (exit) => {
+        if (isExitOfChat(services, lane, exit)) restAfterExit(services, exit);
+      });
+    } else if (lane !== 'claude-sdk') {
       const setup = { lane, manager, briefing: CHAT_BRIEFINGS[lane] };
       structured.set(lane, createStructuredChatLane(services, setup));
     }

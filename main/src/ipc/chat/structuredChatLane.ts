@@ -4,7 +4,7 @@ import type { AgentLane } from '../../services/panelLanes';
 import { untilAccepted } from '../../services/panels/ai/turnAcceptance';
 import type { AbstractCliManager, CliExitEvent } from '../../services/panels/cli/AbstractCliManager';
 import { errorMessage } from '../../utils/errorMessage';
-import { restAfterExit } from './agentExit';
+import { isExitOfChat, restAfterExit } from './agentExit';
 import type { ChatLane } from './chatLane';
 import { type ChatServices, requireManager } from './chatServices';
 import { continueTurn, spawnTurn } from './launchTurn';
@@ -21,7 +21,7 @@ export interface StructuredLane {
 export function createStructuredChatLane(services: ChatServices, setup: StructuredLane): StructuredChatLane {
   const chats = new StructuredChatLane(services, setup);
   setup.manager?.on('exit', (exit: CliExitEvent) => {
-    if (restAfterExit(services, setup.lane, exit)) chats.flushIfIdle(exit.panelId);
+    if (isExitOfChat(services, setup.lane, exit)) chats.finishTurn(exit);
   });
   return chats;
 }
@@ -98,8 +98,16 @@ export class StructuredChatLane implements ChatLane {
     return rest.length < queue.length;
   }
 
+  finishTurn(exit: CliExitEvent): void {
+    const { panelId, sessionId } = exit;
+    const panels = this.services.panelManager.getPanelsForSession(sessionId);
+    const isAnotherAtWork = panels.some(({ id }) => id !== panelId && this.isBusy(id));
+    if (!isAnotherAtWork) restAfterExit(this.services, exit, this.held.has(panelId));
+    this.flushIfIdle(panelId);
+  }
+
   /** Sends what waits, as one message. */
-  flushIfIdle(panelId: string): void {
+  private flushIfIdle(panelId: string): void {
     const waiting = this.listQueued(panelId);
     if (!this.setup.manager || this.mustWait(panelId) || waiting.length === 0) return;
     this.queues.delete(panelId); // first, so that nothing is sent twice
