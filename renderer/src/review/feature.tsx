@@ -10,13 +10,17 @@ import type { Feature } from '../features';
 import { ChangeCounts } from './diff/ChangeCounts';
 import { DiffStage } from './diff/DiffStage';
 import { useForgetfulReviews } from './diff/reviews';
+import { FilesStage } from './files/FilesStage';
 import { GitCommandsDialog } from './landing/GitCommandsDialog';
 import { LandingAside } from './landing/LandingAside';
 import { StoppedLandings } from './landing/StoppedLandings';
 import './review.css';
 
 export const feature: Feature = {
-  sessionTabs: [{ id: 'diff', name: 'Diff', Note: ChangeCounts, Stage: DiffStage, Aside: LandingAside }],
+  sessionTabs: [
+    { id: 'diff', name: 'Diff', Note: ChangeCounts, Stage: DiffStage, Aside: LandingAside },
+    { id: 'files', name: 'Files', Stage: FilesStage },
+  ],
   Background: () => {
     useForgetfulReviews();
     return (

@@ -65,7 +65,7 @@ export function LandingPanel(props: LandingPanelProps) {
       </section>
       {children && (
         <section>
-          <h2 className="h4">Without landing</h2>
+          <h2 className="h4">{state.kind === 'landed' ? 'What is left to do' : 'Without landing'}</h2>
           <div className="others">{children}</div>
         </section>
       )}

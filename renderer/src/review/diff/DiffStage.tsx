@@ -1,27 +1,23 @@
-import { z } from 'zod';
 import type { Session } from '../../../../shared/types/session';
 import { Segments } from '../../components/basics/Segments';
 import { Placeholder } from '../../components/states/Placeholder';
 import { Quiet } from '../../components/states/Quiet';
-import { remembered } from '../../data/remembered';
 import { useValue } from '../../data/store';
 import { Sheet } from '../../frame/Sheet';
 import { SessionHead } from '../../sessions/SessionHead';
 import { LandingKey } from '../landing/LandingKey';
 import { StoppedLanding } from '../landing/StoppedLandings';
-import { agentOf } from '../session';
+import { useStanding } from '../landing/useStanding';
 import { ComparisonMenu } from './ComparisonMenu';
 import { useChanges } from './changeQueries';
 import { allChanges } from './changes';
+import { diffLayout } from './layout';
 import { NotesFoot } from './NotesFoot';
 import { Review } from './Review';
-
-const layout = remembered('diff layout', z.enum(['unified', 'sides']), 'unified');
 
 /** The Diff tab of a session. */
 export function DiffStage({ session }: { session: Session }) {
   const query = useChanges(session);
-  const chosenLayout = useValue(layout);
   const isEmpty = query.data && allChanges(query.data.groups).length === 0;
   return (
     <Sheet
@@ -34,8 +30,8 @@ export function DiffStage({ session }: { session: Session }) {
               { id: 'unified', label: 'Unified' },
               { id: 'sides', label: 'Side by side' },
             ]}
-            value={chosenLayout}
-            onChange={layout.set}
+            value={useValue(diffLayout)}
+            onChange={diffLayout.set}
           />
           <ComparisonMenu session={session} />
           <LandingKey />
@@ -45,15 +41,14 @@ export function DiffStage({ session }: { session: Session }) {
     >
       <StoppedLanding session={session} />
       {!query.data && <Placeholder what="The changes" query={query} />}
-      {isEmpty && (
-        <Quiet
-          title="Nothing has changed yet"
-          about={`Changes appear here while ${agentOf(session)} writes.`}
-        />
-      )}
-      {query.data && !isEmpty && (
-        <Review session={session} changes={query.data} isSideBySide={chosenLayout === 'sides'} />
-      )}
+      {isEmpty && <NothingChanged session={session} />}
+      {query.data && !isEmpty && <Review session={session} changes={query.data} />}
     </Sheet>
   );
+}
+
+function NothingChanged({ session }: { session: Session }) {
+  const { hasLanded, target, agent } = useStanding(session);
+  const about = `Changes appear here while ${agent} writes.`;
+  return <Quiet title={hasLanded ? `Everything is on ${target}` : 'Nothing has changed yet'} about={about} />;
 }

@@ -1,10 +1,8 @@
-import { Search } from 'lucide-react';
-import type { Ref } from 'react';
 import type { DiffScope } from '../../../../shared/types/gitDiff';
-import { Field } from '../../components/basics/Field';
 import { Key } from '../../components/basics/Key';
 import { DiffFile } from '../../components/diff/DiffFile';
 import { VisibleRows } from '../../components/lists/VisibleRows';
+import { FilterField } from '../FilterField';
 import { allChanges, type Change, type ChangeGroup } from './changes';
 
 const TITLES: Record<DiffScope, string> = {
@@ -20,26 +18,22 @@ interface FileListProps {
   isSeen: (change: Change) => boolean;
   onOpen: (change: Change) => void;
   onSeen: (change: Change) => void;
-  filter: string;
+  words: string;
   onFilter: (words: string) => void;
-  filterRef: Ref<HTMLInputElement>;
 }
 
 /** What changed, from counts alone, so that it stands there before any text was read. */
-export function FileList({ groups, open, isSeen, onOpen, onSeen, ...filtering }: FileListProps) {
+export function FileList({ groups, open, isSeen, onOpen, onSeen, words, onFilter }: FileListProps) {
   const changes = allChanges(groups);
   const seen = changes.filter(isSeen).length;
   const rows = groups.flatMap((group) => [group, ...group.changes]);
   return (
     <nav className="files" aria-label="Changed files">
-      <Field
-        ref={filtering.filterRef}
+      <FilterField
         label="Filter files"
-        placeholder="Filter files"
-        icon={Search}
-        keys="f"
-        value={filtering.filter}
-        onChange={({ currentTarget }) => filtering.onFilter(currentTarget.value)}
+        words={words}
+        onChange={onFilter}
+        onEnter={() => changes[0] && onOpen(changes[0])}
       />
       <VisibleRows
         rows={rows}

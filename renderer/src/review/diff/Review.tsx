@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { Session } from '../../../../shared/types/session';
 import type { Action } from '../../actions/action';
 import { useActions } from '../../actions/keyboard';
@@ -16,14 +16,12 @@ import { markSeen, markUnseen, useSeen } from './seen';
 interface ReviewProps {
   session: Session;
   changes: Changes;
-  isSideBySide: boolean;
 }
 
 /** The changed files, and the one that is being read. */
-export function Review({ session, changes, isSideBySide }: ReviewProps) {
-  const [filter, setFilter] = useState('');
-  const filterField = useRef<HTMLInputElement>(null);
-  const groups = filterChanges(changes.groups, filter);
+export function Review({ session, changes }: ReviewProps) {
+  const [words, filterBy] = useState('');
+  const groups = filterChanges(changes.groups, words);
   const shown = allChanges(groups);
   const open = findOpen(shown, useRecord(openChanges, session.id));
   const isSeen = useSeen(session, changes);
@@ -52,7 +50,6 @@ export function Review({ session, changes, isSideBySide }: ReviewProps) {
     seen,
     { id: 'review.next', label: 'Next file', keys: 'j', isOnlyKey: true, run: () => move(1) },
     { id: 'review.previous', label: 'The file before', keys: 'k', isOnlyKey: true, run: () => move(-1) },
-    { id: 'review.filter', label: 'Filter files', keys: 'f', run: () => filterField.current?.focus() },
   ]);
 
   return (
@@ -63,19 +60,11 @@ export function Review({ session, changes, isSideBySide }: ReviewProps) {
         isSeen={isSeen}
         onOpen={openChange}
         onSeen={toggleSeen}
-        filter={filter}
-        onFilter={setFilter}
-        filterRef={filterField}
+        words={words}
+        onFilter={filterBy}
       />
       {open ? (
-        <OpenChange
-          key={open.id}
-          session={session}
-          change={open}
-          changes={changes}
-          isSideBySide={isSideBySide}
-          seen={seen}
-        />
+        <OpenChange key={open.id} session={session} change={open} changes={changes} seen={seen} />
       ) : (
         <Quiet title="No file is called that" />
       )}

@@ -1,4 +1,4 @@
-import type { FileLine, LinedFile } from '../text/fileLines';
+import type { FileLine } from '../text/fileLines';
 import { type Note, updateReview } from './reviews';
 
 /** Opens a field below that line. */
@@ -47,8 +47,7 @@ export interface PlacedNotes {
 }
 
 /** Puts each note below its line, which may have moved since, and may stand in another group by now. */
-export function placeNotes(notes: readonly Note[], { passages }: LinedFile): PlacedNotes {
-  const lines = passages.flatMap((passage) => passage.lines);
+export function placeNotes(notes: readonly Note[], lines: readonly FileLine[]): PlacedNotes {
   const onLines = new Map<FileLine, Note[]>();
   const lost: Note[] = [];
   for (const note of notes) {

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { Session } from '../../../../shared/types/session';
 import type { Action } from '../../actions/action';
 import { useActions } from '../../actions/keyboard';
+import { TextArea } from '../../components/basics/Field';
 import { LandingPanel, type LandingState } from '../../components/diff/LandingPanel';
 import { timeOfDay } from '../../components/time';
 import { useRecord } from '../../data/store';
@@ -40,8 +41,28 @@ export function LandingAside({ session }: { session: Session }) {
   const isLandable = hasOwnBranch(session);
   useActions(isLandable ? [landNow] : []);
 
-  const others = <OtherWays session={session} standing={standing} message={message} />;
-  if (!isLandable) return <section>{others}</section>;
+  const others = (
+    <OtherWays
+      session={session}
+      standing={standing}
+      message={message}
+      isSettled={standing.hasLanded && landing?.kind === 'landed'}
+    />
+  );
+  if (!isLandable) {
+    return (
+      <section>
+        <h2 className="h4">It works in the project itself</h2>
+        <TextArea
+          label="Commit message"
+          rows={4}
+          value={message}
+          onChange={({ currentTarget }) => writeMessage(currentTarget.value)}
+        />
+        <div className="others">{others}</div>
+      </section>
+    );
+  }
   return (
     <>
       <LandingPanel

@@ -1,6 +1,9 @@
 import { useState } from 'react';
 import type { Session } from '../../../../shared/types/session';
 import type { MarkCompleteResult } from '../../../../shared/types/sessionGit';
+import { ActionButton } from '../../actions/ActionButton';
+import type { Action } from '../../actions/action';
+import { useActions } from '../../actions/keyboard';
 import { Button } from '../../components/basics/Button';
 import { openEnvelope } from '../../data/answers';
 import { mainProcess } from '../../data/mainProcess';
@@ -14,50 +17,63 @@ interface OtherWaysProps {
   session: Session;
   standing: Standing;
   message: string;
+  /** It was landed from here, which has settled everything that belongs to it. */
+  isSettled: boolean;
 }
 
-/** What can be done with the work without landing it. */
-export function OtherWays({ session, standing, message }: OtherWaysProps) {
+/** What can be done with the work besides landing it. */
+export function OtherWays({ session, standing, message, isSettled }: OtherWaysProps) {
   const [refusedPush, setRefusedPush] = useState<string>();
   const { id: sessionId, worktreeName } = session;
   const { changes, target } = standing;
+  const uncommitted = changes?.uncommitted.length ?? 0;
   const { sessionGit } = mainProcess;
 
-  const commit = async () => {
-    openEnvelope(await sessionGit.commit.mutate({ sessionId, commitMessage: message }));
-    showToast({ text: `Committed ${counted(changes?.uncommitted.length ?? 0, 'file')}.` });
+  const commit: Action = {
+    id: 'review.commit',
+    label: 'Commit only',
+    disabledBecause: () => {
+      if (uncommitted === 0) return 'Everything is committed.';
+      return message.trim() ? undefined : 'The commit needs a message.';
+    },
+    run: () =>
+      attempt(async () => {
+        openEnvelope(await sessionGit.commit.mutate({ sessionId, commitMessage: message }));
+        showToast({ text: `Committed ${counted(uncommitted, 'file')}.` });
+      }),
   };
-  const push = async () => {
-    setRefusedPush(undefined);
-    const answer = await sessionGit.push.mutate({ sessionId });
-    if (answer.success) showToast({ text: `The remote has ${worktreeName}.` });
-    else setRefusedPush(answer.gitError?.output ?? answer.error);
+  const push: Action = {
+    id: 'review.push',
+    label: 'Push the branch',
+    run: () =>
+      attempt(async () => {
+        setRefusedPush(undefined);
+        const answer = await sessionGit.push.mutate({ sessionId });
+        if (answer.success) showToast({ text: `The remote has ${worktreeName}.` });
+        else setRefusedPush(answer.gitError?.output ?? answer.error);
+      }),
   };
-  const markComplete = async () => {
-    const result = openEnvelope<MarkCompleteResult>(await sessionGit.markComplete.mutate({ sessionId }));
-    showToast({ text: completionInWords(result, target) });
+  const complete: Action = {
+    id: 'review.complete',
+    label: 'Mark complete',
+    run: () =>
+      attempt(async () => {
+        const result = openEnvelope<MarkCompleteResult>(await sessionGit.markComplete.mutate({ sessionId }));
+        showToast({ text: completionInWords(result, target) });
+      }),
   };
-  const whyNoCommit = () => {
-    if (!changes?.uncommitted.length) return 'Everything is committed.';
-    return message.trim() ? undefined : 'The commit needs a message.';
-  };
+  const ways = hasOwnBranch(session) && !isSettled ? [commit, push, complete] : [commit, push];
+  useActions(ways);
+
   return (
     <>
-      <Button look="bare" disabledBecause={whyNoCommit()} onClick={() => void attempt(commit)}>
-        Commit only
-      </Button>
-      <Button look="bare" onClick={() => void attempt(push)}>
-        Push the branch
-      </Button>
+      {ways.map((way) => (
+        <ActionButton key={way.id} action={way} look="bare" />
+      ))}
       {hasOwnBranch(session) && (
-        <>
-          <Button look="bare" onClick={() => void attempt(markComplete)}>
-            Mark complete
-          </Button>
-          <Button look="bare" onClick={() => dismissSession(session)}>
-            Dismiss session
-          </Button>
-        </>
+        <Button look="bare" onClick={() => dismissSession(session)}>
+          Dismiss session
+        </Button>
       )}
       {refusedPush && (
         <GitWords title="The remote did not take it. Your branch is as it was." words={refusedPush} />

@@ -19,7 +19,8 @@ import { type Row, rowsOf } from './rows';
 interface FileLinesProps {
   file: LinedFile;
   label: string;
-  isSideBySide?: boolean;
+  /** Changes below each other or side by side, or a whole file, whose lines have one number. */
+  layout: 'unified' | 'sides' | 'whole';
   chosen?: FileLine;
   /** What can be done with the chosen line; it stands at its end. */
   chosenAction?: ReactNode;
@@ -38,9 +39,9 @@ const REST_WIDTH = 30;
 
 /** Draws the lines that can be seen, and a few around them. All lines move sideways together. */
 export function FileLines(props: FileLinesProps) {
-  const { file, label, isSideBySide = false, chosen, chosenAction, below, onChoose } = props;
+  const { file, label, layout, chosen, chosenAction, below, onChoose } = props;
   const scroller = useRef<HTMLDivElement>(null);
-  const fileRows = useMemo(() => rowsOf(file, isSideBySide), [file, isSideBySide]);
+  const fileRows = useMemo(() => rowsOf(file, layout === 'sides'), [file, layout]);
   const rows = useMemo(() => withBelow(fileRows, below), [fileRows, below]);
   const columns = useMemo(() => longestLine(file), [file]);
   // oxlint-disable-next-line react/incompatible-library -- the page is built without React's compiler
@@ -99,7 +100,7 @@ export function FileLines(props: FileLinesProps) {
       onKeyDown={onChoose && chooseWithArrows}
     >
       <div
-        className={classes('extent', isSideBySide && 'sides')}
+        className={classes('extent', layout)}
         style={{ height: virtualizer.getTotalSize(), '--columns': columns } as CSSProperties}
       >
         <div className="sideways">
