@@ -7,10 +7,14 @@ import { ApprovalRouter } from '../../main/src/orchestrator/approvalRouter';
 import { QuestionRouter } from '../../main/src/orchestrator/questionRouter';
 import { ReviewItemRouter } from '../../main/src/orchestrator/reviewItemRouter';
 import type { ConfigManager } from '../../main/src/services/configManager';
+import type { ClaudeSessionRegistry } from '../../main/src/services/panels/claude/agentSettings';
 import { ClaudeCodeManager } from '../../main/src/services/panels/claude/claudeCodeManager';
 import type { ClaudeCollaborators } from '../../main/src/services/panels/claude/claudeCollaborators';
 import type { ClaudeSpawnOptions } from '../../main/src/services/panels/claude/sdkRun';
-import type { CliManagerEvents } from '../../main/src/services/panels/cli/AbstractCliManager';
+import type {
+  AbstractCliManager,
+  CliManagerEvents,
+} from '../../main/src/services/panels/cli/AbstractCliManager';
 import type { AppConfig } from '../../shared/types/config';
 import type { PermissionMode } from '../../shared/types/permissionMode';
 import { QUICK_WORKFLOW_NAME } from '../../shared/types/workflows';
@@ -30,8 +34,8 @@ export interface ClaudeLaneSettings extends Partial<AppConfig> {
   defaultAgentPermissionMode?: PermissionMode;
 }
 
-export interface ClaudeLane {
-  manager: ClaudeCodeManager;
+/** A session that agents of Claude Code work in, and the model that plays the scenario. */
+export interface ClaudeHost {
   model: ScriptedModel;
   db: Database.Database;
   logger: RecordingLogger;
@@ -41,9 +45,19 @@ export interface ClaudeLane {
   chatRunId: string;
   /** May be changed at any time. */
   config: ClaudeLaneSettings;
-  events: { [Name in keyof CliManagerEvents]?: CliManagerEvents[Name][0][] };
+  configManager: ConfigManager;
+  sessions: ClaudeSessionRegistry;
+  /** The conversations of panels, by the agent's own ids. */
+  conversations: Map<string, string>;
   /** A workflow run of the session's project, under way in the session's worktree. */
   addRun(): string;
+  /** The stored events of a run, the oldest first. */
+  stored(runId: string): { type: string; payload: Record<string, any> }[];
+}
+
+export interface ClaudeLane extends ClaudeHost {
+  manager: ClaudeCodeManager;
+  events: { [Name in keyof CliManagerEvents]?: CliManagerEvents[Name][0][] };
   /** A turn in the session's chat, or under any other identity that is given. */
   chat(prompt: string, more?: Partial<ClaudeSpawnOptions>): ReturnType<ClaudeCodeManager['spawnCliProcess']>;
   run(
@@ -51,26 +65,18 @@ export interface ClaudeLane {
     prompt: string,
     more?: Partial<ClaudeSpawnOptions>,
   ): ReturnType<ClaudeCodeManager['spawnCliProcess']>;
-  /** The stored events of a run, the oldest first. */
-  stored(runId: string): { type: string; payload: Record<string, any> }[];
 }
 
-/** The Claude lane with the real agent, whose model plays the scenario. */
-export async function claudeLane(
-  scenario: Scenario,
-  collaborators: Partial<ClaudeCollaborators> = {},
-): Promise<ClaudeLane> {
+export async function claudeHost(scenario: Scenario, worktree = temporaryFolder()): Promise<ClaudeHost> {
   const model = await scriptedModel(scenario);
   const db = migratedDatabase();
   const logger = recordingLogger();
   ApprovalRouter.initialize(db, logger);
   QuestionRouter.initialize(db, logger);
   ReviewItemRouter.initialize(db);
-  const worktree = temporaryFolder();
   const { project, session } = projectWithSession(db, { session: { worktree_path: worktree } });
   const config: ClaudeLaneSettings = { claudeExecutablePath: claudeExecutable() };
   const conversations = new Map<string, string>();
-
   const sessions = {
     getDbSession: (id: string) => getSession(db, id),
     getProjectById: (id: number) => getProject(db, id),
@@ -81,23 +87,8 @@ export async function claudeLane(
     getConfig: () => config,
     getSystemPromptAppend: () => config.systemPromptAppend,
     getDefaultAgentPermissionMode: () => config.defaultAgentPermissionMode ?? 'default',
+    getFanOutDispatch: () => 'workflow',
   } as unknown as ConfigManager;
-  const findPanel = () => ({ sessionId: session.id });
-  const manager = new ClaudeCodeManager(sessions, logger, configManager, db, { findPanel, ...collaborators });
-  onTestFinished(() => manager.killAllProcesses());
-  const home = process.env.HOME ?? temporaryFolder();
-  manager.getSystemEnvironment = async () => agentEnvironment(model.url, home);
-
-  const events: ClaudeLane['events'] = {};
-  for (const name of ['output', 'spawned', 'exit', 'error', 'fast-mode-state'] as const) {
-    const seen: unknown[] = [];
-    Object.assign(events, { [name]: seen });
-    manager.on(name, (event: unknown) => void seen.push(event));
-  }
-  manager.on('output', ({ panelId, data }) => {
-    const { subtype, session_id } = data as { subtype?: string; session_id?: string };
-    if (subtype === 'init' && session_id) conversations.set(panelId, session_id);
-  });
 
   const addRunOf = (name: string) => {
     insertRow(db, 'workflows', { id: name, project_id: project.id, name, spec_json: '{}' });
@@ -112,16 +103,6 @@ export async function claudeLane(
   const chatRunId = addRunOf(QUICK_WORKFLOW_NAME)();
   db.prepare('UPDATE sessions SET chat_run_id = ? WHERE id = ?').run(chatRunId, session.id);
 
-  const chat: ClaudeLane['chat'] = (prompt, more) =>
-    manager.spawnCliProcess({
-      panelId: 'panel',
-      sessionId: session.id,
-      worktreePath: worktree,
-      prompt,
-      ...more,
-    });
-  const run: ClaudeLane['run'] = (runId, prompt, more) =>
-    chat(prompt, { panelId: runId, sessionId: runId, ...more });
   const storedEvents = db.prepare(
     'SELECT event_type, payload_json FROM raw_events WHERE run_id = ? ORDER BY id',
   );
@@ -131,18 +112,55 @@ export async function claudeLane(
       payload: JSON.parse(row.payload_json),
     }));
   return {
-    manager,
-    model,
-    db,
-    logger,
-    project,
-    session,
-    chatRunId,
-    config,
-    events,
+    ...{ model, db, logger, project, session, chatRunId, config, configManager, sessions, conversations },
     addRun,
-    chat,
-    run,
     stored,
   };
+}
+
+/** Everything that a manager tells, by name. */
+export function recordedEvents(manager: Pick<AbstractCliManager, 'on'>): ClaudeLane['events'] {
+  const events: ClaudeLane['events'] = {};
+  for (const name of EVENT_NAMES) {
+    const seen: unknown[] = [];
+    Object.assign(events, { [name]: seen });
+    manager.on(name, (event: unknown) => void seen.push(event));
+  }
+  return events;
+}
+
+const EVENT_NAMES = [
+  ...(['output', 'spawned', 'exit', 'error'] as const),
+  ...(['turn-start', 'turn-end', 'pty-output', 'fast-mode-state'] as const),
+];
+
+/** The Claude lane with the real agent, whose model plays the scenario. */
+export async function claudeLane(
+  scenario: Scenario,
+  collaborators: Partial<ClaudeCollaborators> = {},
+): Promise<ClaudeLane> {
+  const host = await claudeHost(scenario);
+  const { model, db, logger, session, sessions, configManager, conversations } = host;
+  const findPanel = () => ({ sessionId: session.id });
+  const manager = new ClaudeCodeManager(sessions, logger, configManager, db, { findPanel, ...collaborators });
+  onTestFinished(() => manager.killAllProcesses());
+  const home = process.env.HOME ?? temporaryFolder();
+  manager.getSystemEnvironment = async () => agentEnvironment(model.url, home);
+  const events = recordedEvents(manager);
+  manager.on('output', ({ panelId, data }) => {
+    const { subtype, session_id } = data as { subtype?: string; session_id?: string };
+    if (subtype === 'init' && session_id) conversations.set(panelId, session_id);
+  });
+
+  const chat: ClaudeLane['chat'] = (prompt, more) =>
+    manager.spawnCliProcess({
+      panelId: 'panel',
+      sessionId: session.id,
+      worktreePath: session.worktree_path,
+      prompt,
+      ...more,
+    });
+  const run: ClaudeLane['run'] = (runId, prompt, more) =>
+    chat(prompt, { panelId: runId, sessionId: runId, ...more });
+  return { ...host, manager, events, chat, run };
 }

@@ -32,8 +32,9 @@ import type { OptionsFingerprint } from './optionsFingerprint';
 import { type PanelInputDeliverer, PanelInputQueue, type QueuedInput } from './panelInputQueue';
 import { RunResources, type SpawnPipeline } from './runResources';
 import { findClaudeExecutable } from './sdkQuery';
-import type { ClaudeSpawnOptions, SdkRun, SpawnIdentity } from './sdkRun';
+import type { ClaudeSpawnOptions, SdkRun } from './sdkRun';
 import { SpawnComposer } from './spawnComposer';
+import { identifySpawn, type SpawnIdentity } from './spawnIdentity';
 import { makeIsolationPreToolUseHook } from './toolPermissions';
 import { judgeWarmReuse, type WarmReuse } from './warmSessions';
 
@@ -227,17 +228,8 @@ export class ClaudeCodeManager extends AbstractCliManager<ClaudeSessionRegistry>
   }
 
   private identify(spawn: CliSpawnOptions): SpawnIdentity {
-    const { panelId, sessionId, worktreePath, spawnKey = panelId } = spawn;
-    const runId = spawn.runId ?? this.resolveChatRun(sessionId) ?? panelId;
-    return { panelId, sessionId, runId, spawnKey, worktreePath, isRunTurn: runId === panelId };
-  }
-
-  /** Undefined for workflow runs and the assistant, which have no session of their own. */
-  private resolveChatRun(sessionId: string): string | undefined {
-    const session = this.sessionManager.getDbSession(sessionId);
-    if (!session) return undefined;
-    const { chat_run_id, run_id } = session;
-    return this.collaborators.resolveChatRun(sessionId) ?? chat_run_id ?? run_id ?? undefined;
+    const { sessionManager: sessions, collaborators } = this;
+    return identifySpawn(spawn, { sessions, collaborators });
   }
 
   private createRun(identity: SpawnIdentity): SdkRun {

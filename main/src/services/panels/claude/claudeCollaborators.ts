@@ -24,6 +24,8 @@ export interface ClaudeCollaborators {
   workflowTracker: () => WorkflowTracker | null;
   /** The script that agents start to reach the system's own tools. */
   toolServerScript: () => string | undefined;
+  /** Where the scripts are that an agent in a terminal starts as its hooks; they ship with the program. */
+  hookScriptFolder: () => string | undefined;
   /** What the agent of a design session is told beside everything else. */
   designBriefing: () => string | undefined;
 }
@@ -35,5 +37,6 @@ export const noCollaborators: ClaudeCollaborators = {
   isWorktreeInUse: () => false,
   workflowTracker: () => null,
   toolServerScript: () => undefined,
+  hookScriptFolder: () => undefined,
   designBriefing: () => undefined,
 };

@@ -1,10 +1,11 @@
 import { EventRouter, type PersistedEvent, RawEventsSink } from '../../../../../shared/streamParser';
+import type { FanOutDispatch } from '../../../../../shared/types/executionModel';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
 import { errorMessage } from '../../../utils/errorMessage';
 import { withLock } from '../../../utils/mutex';
 import type { AgentEventsSink } from '../cli/AbstractCliManager';
 import type { ClaudeCollaborators } from './claudeCollaborators';
-import type { SpawnIdentity } from './sdkRun';
+import type { SpawnIdentity } from './spawnIdentity';
 import { installWorkflowBundle } from './workflowBundleInstall';
 import { WorkflowBundleWriter } from './workflowBundleWriter';
 
@@ -81,12 +82,15 @@ export class RunResources {
   }
 
   /** Writes the run's agents and commands into the worktree. Incomplete files must not stop the agent. */
-  async takeBundle({ runId, sessionId, worktreePath }: SpawnIdentity): Promise<void> {
+  async takeBundle(
+    { runId, sessionId, worktreePath }: SpawnIdentity,
+    dispatch?: FanOutDispatch,
+  ): Promise<void> {
     this.bundleWorktrees.set(sessionId, worktreePath);
     this.bundleRefcountBySession.set(sessionId, (this.bundleRefcountBySession.get(sessionId) ?? 0) + 1);
     const { db, bundleWriter, logger } = this;
     await this.writeFiles(worktreePath, () =>
-      installWorkflowBundle(db, bundleWriter, runId, worktreePath, logger),
+      installWorkflowBundle(db, bundleWriter, runId, worktreePath, logger, dispatch),
     );
   }
 
@@ -116,7 +120,7 @@ export class RunResources {
     try {
       await withLock(`run-files-${worktreePath}`, work);
     } catch (error) {
-      this.logger.warn(`[ClaudeCodeManager] agent files in ${worktreePath}: ${errorMessage(error)}`);
+      this.logger.warn(`[RunResources] agent files in ${worktreePath}: ${errorMessage(error)}`);
     }
   }
 
@@ -125,7 +129,7 @@ export class RunResources {
     try {
       work();
     } catch (error) {
-      this.logger.warn(`[ClaudeCodeManager] ${what}: ${errorMessage(error)}`);
+      this.logger.warn(`[RunResources] ${what}: ${errorMessage(error)}`);
     }
   }
 }

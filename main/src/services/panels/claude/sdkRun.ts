@@ -6,26 +6,12 @@ import type { AgentResult } from './agentMessages';
 import type { BackgroundTasks } from './backgroundTasks';
 import type { OpenAsks } from './openAsks';
 import type { OptionsFingerprint } from './optionsFingerprint';
+import type { SpawnIdentity } from './spawnIdentity';
 import type { MessageId, PromptInput } from './streamingPromptInput';
 
 export interface ClaudeSpawnOptions extends CliSpawnOptions {
   /** What was said before, for an agent that remembers nothing of it. */
   history?: readonly string[];
-}
-
-/** Who a spawn works for. */
-export interface SpawnIdentity {
-  /** The panel that shows its turns. Several lanes of a run share one. */
-  panelId: string;
-  sessionId: string;
-  runId: string;
-  spawnKey: string;
-  worktreePath: string;
-  /**
-   * True for the agents of a workflow run and of the assistant, false for a person's chat, whose run only
-   * stands for its session.
-   */
-  isRunTurn: boolean;
 }
 
 /** One live agent process. */

@@ -16,7 +16,7 @@ import type { ClaudeCollaborators } from './claudeCollaborators';
 import { HALVORAN_MCP_SERVER, halvoranMcpServer, type McpServers } from './mcpServers';
 import { fingerprintOf, type OptionsFingerprint } from './optionsFingerprint';
 import { fixedSdkOptions } from './sdkOptions';
-import type { SpawnIdentity } from './sdkRun';
+import type { SpawnIdentity } from './spawnIdentity';
 
 export interface SpawnComposerDeps {
   db: DatabaseLike;

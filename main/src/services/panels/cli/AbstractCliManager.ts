@@ -34,7 +34,7 @@ import {
   startupFailure,
   unavailableDetails,
 } from './failureTexts';
-import { spawnPty } from './ptyProcess';
+import { exitCodeOf, spawnPty } from './ptyProcess';
 import { agentSearchPath } from './spawnPath';
 
 export type * from './cliContract';
@@ -82,7 +82,7 @@ export abstract class AbstractCliManager<
   abstract getCliToolName(): string;
   abstract getAgentProvider(): AgentProvider;
   abstract testCliAvailability(customPath?: string): Promise<CliAvailability>;
-  abstract buildCommandArgs(options: CliSpawnOptions): string[];
+  abstract buildCommandArgs(options: CliSpawnOptions): string[] | Promise<string[]>;
   abstract getCliExecutablePath(): Promise<string>;
   abstract parseCliOutput(data: string, panelId: string, sessionId: string): CliOutputEvent[];
   abstract initializeCliEnvironment(options: CliSpawnOptions): Promise<Environment>;
@@ -136,7 +136,7 @@ export abstract class AbstractCliManager<
       throw new Error(`${this.getCliToolName()} not available: ${availability.error ?? 'unknown error'}`);
     }
     const prepared = await this.initializeCliEnvironment(options);
-    const args = this.buildCommandArgs(options);
+    const args = await this.buildCommandArgs(options);
     const executable = await this.getCliExecutablePath();
     const env = {
       ...(await this.getSystemEnvironment()),
@@ -170,13 +170,16 @@ export abstract class AbstractCliManager<
       tail = (tail + chunk).slice(-OUTPUT_TAIL);
       for (const event of this.parseCliOutput(chunk, panelId, sessionId)) this.tell('output', event);
     });
-    agent.onExit(({ exitCode, signal }) => {
+    agent.onExit((exit) => {
       const entry = this.findEntryOf(agent);
       if (entry) entry[1].exited = true;
-      // A process that a signal ended has no exit code, and the PTY says 0. Shells count from 128.
-      const code = signal && exitCode === 0 ? 128 + signal : exitCode;
+      const { signal } = exit;
       inBackground(`[${this.getCliToolName()}] the end of panel ${panelId}`, this.log, () =>
-        this.finishExit(agent, panelId, sessionId, { exitCode: code, signal: signal || null, tail }),
+        this.finishExit(agent, panelId, sessionId, {
+          exitCode: exitCodeOf(exit),
+          signal: signal || null,
+          tail,
+        }),
       );
     });
   }

@@ -17,3 +17,8 @@ export function spawnPty(
   const viaCmd = cmdExeInvocation(cmdCommandLine([command, ...args]));
   return spawn(viaCmd.command, viaCmd.args.join(' '), options); // one text goes through unquoted
 }
+
+/** A process that a signal ended has no exit code, and the PTY says 0. Shells count from 128. */
+export function exitCodeOf({ exitCode, signal }: { exitCode: number; signal?: number }): number {
+  return signal && exitCode === 0 ? 128 + signal : exitCode;
+}

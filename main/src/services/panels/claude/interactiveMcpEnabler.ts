@@ -1,0 +1,62 @@
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { LoggerLike } from '../../../../../shared/types/seams';
+import { ORCH_TOKEN_ENV_VAR } from '../../../orchestrator/orchTokenRegistry';
+import { getHalvoranSubdirectory } from '../../../utils/halvoranDirectory';
+import { findScriptRuntimeExecutable, runAsScriptRuntimeGuardEnv } from '../../../utils/scriptRuntime';
+import { ensureGitExcludeEntries } from '../../gitExclude';
+import { HALVORAN_MCP_SERVER, halvoranMcpServer } from './mcpServers';
+
+const LABEL = '[InteractiveClaudeManager]';
+
+/** A terminal whose agent is to have the system's own tools. */
+export interface ToolServerPlace {
+  worktreePath: string;
+  sessionId: string;
+  /** The session works in the user's own checkout, where we leave nothing. */
+  isInPlace: boolean;
+}
+
+/** Gives agents in terminals the system's own tools: they read in a file how to start the tool server. */
+export class InteractiveMcpEnabler {
+  constructor(private readonly logger: LoggerLike) {}
+
+  configPath({ worktreePath, sessionId, isInPlace }: ToolServerPlace): string {
+    return isInPlace
+      ? getHalvoranSubdirectory('interactive-mcp', `${sessionId}.json`)
+      : join(worktreePath, '.halvoran/interactive-mcp.json');
+  }
+
+  async write(place: ToolServerPlace, script: string): Promise<void> {
+    if (!place.isInPlace) await this.ensureWorktreeExcludesHalvoranDir(place.worktreePath);
+    const interpreter = await findScriptRuntimeExecutable();
+    // The agent fills these in from its own environment, so that no secret stands in a file.
+    const identity = ['HALVORAN_RUN_ID', 'HALVORAN_ORCH_SOCKET', ORCH_TOKEN_ENV_VAR];
+    const env = {
+      ...Object.fromEntries(identity.map((name) => [name, `\${${name}}`])),
+      ...runAsScriptRuntimeGuardEnv(interpreter),
+    };
+    const mcpServers = { [HALVORAN_MCP_SERVER]: halvoranMcpServer({ interpreter, script, env }) };
+    const path = this.configPath(place);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, JSON.stringify({ mcpServers }, null, 2));
+  }
+
+  has(place: ToolServerPlace): boolean {
+    return existsSync(this.configPath(place));
+  }
+
+  /** A worktree takes its file along. */
+  remove(place: ToolServerPlace): void {
+    if (place.isInPlace) rmSync(this.configPath(place), { force: true });
+  }
+
+  /** Comes before the first of our files, so that none shows among the changes of the worktree. */
+  private async ensureWorktreeExcludesHalvoranDir(worktreePath: string): Promise<void> {
+    const { logger } = this;
+    const done = await ensureGitExcludeEntries(worktreePath, ['.halvoran/'], { logger, label: LABEL });
+    if (done?.added.length) {
+      logger.info(`${LABEL} excluded .halvoran/ via worktree-local git exclude in ${worktreePath}`);
+    }
+  }
+}
