@@ -11,7 +11,7 @@ const ROW_PX = 46;
 
 /** What was put away. Each card returns to its stage when it is put back. */
 export function ArchiveList({ items, openId }: { items: readonly BacklogTaskItem[]; openId?: string }) {
-  if (items.length === 0) return <Quiet title="The archive is empty" />;
+  if (items.length === 0) return <Quiet title="Nothing in the archive is called so" />;
   return (
     <VisibleRows
       rows={items}

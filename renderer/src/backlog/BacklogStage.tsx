@@ -9,9 +9,11 @@ import { Placeholder } from '../components/states/Placeholder';
 import { Quiet } from '../components/states/Quiet';
 import type { Place } from '../frame/place';
 import { Sheet, SheetHead } from '../frame/Sheet';
+import { matching } from '../overlays/palette/findings';
 import { useCurrentProject } from '../projects/projects';
 import { ArchiveList } from './ArchiveList';
 import { Board } from './Board';
+import { textOf } from './board';
 import { useBacklogItems, useStages } from './boardData';
 import { NewEntityField } from './NewEntityField';
 import { EntityPanel } from './panel/EntityPanel';
@@ -36,6 +38,7 @@ function Backlog({ projectId, openId }: { projectId: number; openId: string | un
   const finder = useRef<HTMLInputElement>(null);
   const items = query.data ?? [];
   const archived = items.filter(({ archived_at }) => archived_at !== null);
+  const showsArchive = shown === 'archive' && archived.length > 0;
   const openItem = items.find(({ id }) => id === openId);
 
   const addIdea: Action = {
@@ -92,7 +95,7 @@ function Backlog({ projectId, openId }: { projectId: number; openId: string | un
           <NewEntityField label="An idea" entity={{ projectId, entityType: 'idea' }} />
         </Quiet>
       )}
-      {items.length > 0 && shown === 'board' && (
+      {items.length > 0 && !showsArchive && (
         <Board
           projectId={projectId}
           items={items}
@@ -103,9 +106,9 @@ function Backlog({ projectId, openId }: { projectId: number; openId: string | un
           onAdded={() => setAdding(false)}
         />
       )}
-      {items.length > 0 && shown === 'archive' && (
+      {showsArchive && (
         <div className="split archive-split">
-          <ArchiveList items={archived} openId={openId} />
+          <ArchiveList items={words ? matching(archived, words, textOf) : archived} openId={openId} />
           {openItem && <EntityPanel key={openItem.id} item={openItem} items={items} stages={stages} />}
         </div>
       )}

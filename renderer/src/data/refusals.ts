@@ -26,6 +26,7 @@ const SENTENCES: Record<TaskChangeErrorCode | InboxCode, string> = {
 
 /** The message of a refusal begins with its code, which says more to us than to a person. */
 export function refusalInWords(message: string): string | undefined {
-  const code = /^([a-z_]+): /.exec(message)?.[1];
-  return code && Object.hasOwn(SENTENCES, code) ? SENTENCES[code as keyof typeof SENTENCES] : undefined;
+  const [, code = '', rest] = /^([a-z]+(?:_[a-z]+)*): (.*)/s.exec(message) ?? [];
+  if (Object.hasOwn(SENTENCES, code)) return SENTENCES[code as keyof typeof SENTENCES];
+  return code.includes('_') ? rest : undefined;
 }

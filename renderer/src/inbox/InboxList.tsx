@@ -1,3 +1,4 @@
+import { ArrowRight } from 'lucide-react';
 import { useMemo } from 'react';
 import type { ReviewItem } from '../../../shared/types/reviews';
 import { parseTimestamp } from '../../../shared/utils/timestamps';
@@ -7,8 +8,10 @@ import { classes } from '../components/classes';
 import { VisibleRows } from '../components/lists/VisibleRows';
 import { RailItem } from '../components/rail/RailItem';
 import { goTo } from '../frame/journey';
+import { startWith } from '../starting/startWith';
 import { useOrigins } from './asks/useOrigins';
 import { dismiss } from './dismissals';
+import { promptToFix } from './findingActions';
 import type { InboxGroup } from './groups';
 import { aboutOf, markOf, titleOf } from './itemInWords';
 import { placeOfItem } from './place';
@@ -25,12 +28,21 @@ export function InboxList({ groups, currentId }: { groups: readonly InboxGroup[]
     () => groups.flatMap((group): Row[] => (group.name ? [group, ...group.items] : group.items)),
     [groups],
   );
+  const picked = rows.filter((row): row is ReviewItem => !isGroup(row) && row.selected);
   return (
-    <VisibleRows rows={rows} keyOf={keyOf} estimatePx={ROW_PX} currentKey={currentId} className="inbox">
-      {(row) =>
-        isGroup(row) ? <GroupHead group={row} /> : <ItemRow item={row} isOpen={row.id === currentId} />
-      }
-    </VisibleRows>
+    <div className="inbox">
+      <VisibleRows rows={rows} keyOf={keyOf} estimatePx={ROW_PX} currentKey={currentId} className="grow">
+        {(row) =>
+          isGroup(row) ? <GroupHead group={row} /> : <ItemRow item={row} isOpen={row.id === currentId} />
+        }
+      </VisibleRows>
+      {picked.length > 0 && (
+        <Button onClick={() => startWith(promptToFix(picked))}>
+          Fix {picked.length === 1 ? 'the picked finding' : `${picked.length} picked findings`}
+          <ArrowRight aria-hidden />
+        </Button>
+      )}
+    </div>
   );
 }
 

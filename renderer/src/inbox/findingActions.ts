@@ -43,6 +43,17 @@ export function textOf({ body, payload }: ReviewItem): string {
 export const placeInWords = ({ path, line }: { path: string; line?: number }): string =>
   line === undefined ? path : `${path}:${line}`;
 
+/** The agent finds each of them by its title, with everything that is known about it. */
+export function promptToFix(findings: readonly ReviewItem[]): string {
+  const lines = findings.map(({ title, payload }) => {
+    const [place] = locationsOf(payload);
+    return `- ${title}${place ? ` (${placeInWords(place)})` : ''}`;
+  });
+  return ['Fix these findings of the project, and settle each of them once it is fixed:', '', ...lines].join(
+    '\n',
+  );
+}
+
 export const findingActions = (finding: ReviewItem): Action[] => [
   {
     id: 'inbox.pick',

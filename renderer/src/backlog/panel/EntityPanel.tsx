@@ -8,6 +8,7 @@ import { Confirmation } from '../../components/asks/Confirmation';
 import { Button } from '../../components/basics/Button';
 import { goTo } from '../../frame/journey';
 import { ActionMenu } from '../../overlays/ActionMenu';
+import { startWith } from '../../starting/startWith';
 import { archive, deleteForGood, restore } from '../deeds';
 import { placeOfEntity } from '../place';
 import { EntityEditor } from './EntityEditor';
@@ -67,6 +68,8 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
 
   const find = (id: string | null) => items.find((one) => one.id === id);
   const parent = find(item.parent_epic_id ?? item.originating_idea_id);
+  const mayBegin =
+    item.type === 'task' && item.executor === 'agent' && !item.isDone && item.inFlow.length === 0;
   const sessionId = item.inFlow[0]?.sessionId;
   return (
     <article className="entity" aria-label={item.title}>
@@ -100,11 +103,17 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
       {!isEditing && (
         <div className="row-x entity-foot">
           <ActionButton action={edit} />
+          <span className="grow" />
+          {mayBegin && <Button onClick={() => startWith(promptFor(item))}>Let an agent do it</Button>}
         </div>
       )}
     </article>
   );
 }
+
+/** The whole task, since an agent may read it before it has the board at hand. */
+const promptFor = ({ ref, title, summary, body }: BacklogTaskItem): string =>
+  [`Do ${ref}: ${title}`, summary, body].filter(Boolean).join('\n\n');
 
 function LastQuestion({ item, items, onKeep }: Omit<EntityPanelProps, 'stages'> & { onKeep: () => void }) {
   const isBelow = ({ parent_epic_id, originating_idea_id }: BacklogTaskItem) =>

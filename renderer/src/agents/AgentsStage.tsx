@@ -1,0 +1,52 @@
+import { ArrowLeft } from 'lucide-react';
+import { Button } from '../components/basics/Button';
+import { Placeholder } from '../components/states/Placeholder';
+import { Quiet } from '../components/states/Quiet';
+import { goBack } from '../frame/journey';
+import type { Place } from '../frame/place';
+import { Sheet, SheetHead } from '../frame/Sheet';
+import { useCurrentProject } from '../projects/projects';
+import { AgentEditor } from './AgentEditor';
+import { AgentList } from './AgentList';
+import { useAgents } from './agentsData';
+import './agents.css';
+
+export function AgentsStage({ place }: { place: Place }) {
+  const project = useCurrentProject();
+  return (
+    <Sheet
+      head={
+        <SheetHead title="Agents" facts={<span className="dim">Who does which step of a workflow</span>}>
+          <Button look="bare" isSmall icon={ArrowLeft} onClick={goBack}>
+            Back
+          </Button>
+        </SheetHead>
+      }
+    >
+      {project ? (
+        <Agents key={project.id} project={project} openKey={place.tab} />
+      ) : (
+        <Quiet title="No project yet" about="Each project has agents of its own. Add one first." />
+      )}
+    </Sheet>
+  );
+}
+
+interface AgentsProps {
+  project: { id: number; name: string };
+  openKey: string | undefined;
+}
+
+function Agents({ project, openKey }: AgentsProps) {
+  const query = useAgents(project.id);
+  if (!query.data) return <Placeholder what="The agents" query={query} />;
+  const agent = query.data.find(({ agentKey }) => agentKey === openKey) ?? query.data[0];
+  return (
+    <div className="split agents">
+      <AgentList agents={query.data} project={project} openKey={agent?.agentKey} />
+      <div className="open-agent">
+        {agent && <AgentEditor key={agent.agentKey} agent={agent} project={project} />}
+      </div>
+    </div>
+  );
+}
