@@ -2,6 +2,7 @@ import type { BootHooks } from './bootSteps';
 import type { AppServices } from './ipc/services';
 import { makeLoggerLike } from './orchestrator/loggerLike';
 import { runQuitDrain } from './quitDrain';
+import { nextStartArguments } from './services/demo/demoBoot';
 import { flushDevDebugLogs } from './utils/devDebugLog';
 import { armRelaunchIfRequested, cancelRelaunchOnQuit } from './utils/relaunchIntent';
 
@@ -38,7 +39,7 @@ async function drainAndExit(services: AppServices, hooks: readonly BootHooks[]):
   const logger = makeLoggerLike(logFile);
   await runQuitDrain(hooks, logger);
   await runQuitDrain([{ stop: () => logFile?.flush() }, { stop: flushDevDebugLogs }], logger);
-  armRelaunchIfRequested(() => services.shell.app.relaunch());
+  armRelaunchIfRequested(() => services.shell.app.relaunch(nextStartArguments(process.argv.slice(1))));
   services.shell.app.exit();
 }
 

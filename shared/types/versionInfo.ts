@@ -2,6 +2,10 @@ export interface VersionInfo {
   version: string;
   platform: string;
   arch: string;
+  /** Where everything lies that the program keeps outside the repositories. */
+  dataDirectory: string;
+  /** Agents are scripted, and the one project is a sample. */
+  isDemo: boolean;
   /** Only while the program runs from its sources. */
   buildVariant?: 'dev';
 }

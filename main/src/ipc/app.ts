@@ -1,6 +1,8 @@
 import type { LoggerLike } from '../../../shared/types/seams';
+import { isDemoBootActive } from '../services/demo/demoBoot';
 import { isPackaged, type Messaging, type ShellApp } from '../shell';
 import { appVersion } from '../utils/buildInfo';
+import { locateHalvoranDirectory } from '../utils/halvoranDirectory';
 import { requestRelaunchOnQuit } from '../utils/relaunchIntent';
 import { answering, answerRequests } from './requests';
 
@@ -27,6 +29,8 @@ export function registerAppHandlers(
         version: appVersion(),
         platform: process.platform,
         arch: process.arch,
+        dataDirectory: locateHalvoranDirectory(),
+        isDemo: isDemoBootActive(),
         ...(!isPackaged() && { buildVariant: 'dev' as const }),
       },
     }),

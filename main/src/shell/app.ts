@@ -38,8 +38,8 @@ export interface ShellApp extends EventSource<AppEvents> {
   quit(): void;
   /** Closes the window and ends the process without asking anybody. */
   exit(code?: number): void;
-  /** Starts the program anew once this process has ended. Cannot be taken back. */
-  relaunch(): void;
+  /** Starts the program anew, with these arguments, once this process has ended. Cannot be taken back. */
+  relaunch(args: readonly string[]): void;
   /** The first display without its panels and docks. */
   primaryWorkArea(): Promise<Rectangle>;
   getProcessMetrics(): Promise<ProcessMetric[]>;
@@ -55,7 +55,7 @@ const SLEPT_MS = 30_000;
 
 export class DesktopApp extends Events<AppEvents> implements ShellApp {
   private lock: InstanceLock | null = null;
-  private wantsRelaunch = false;
+  private relaunchArguments: readonly string[] | undefined;
   private isEnding = false;
   private readonly meter = new ProcessMeter();
 
@@ -93,13 +93,13 @@ export class DesktopApp extends Events<AppEvents> implements ShellApp {
     this.isEnding = true;
     void this.host.close().finally(() => {
       this.lock?.release();
-      if (this.wantsRelaunch) startAgain();
+      if (this.relaunchArguments) startAgain(this.relaunchArguments);
       process.exit(code);
     });
   }
 
-  relaunch(): void {
-    this.wantsRelaunch = true;
+  relaunch(args: readonly string[]): void {
+    this.relaunchArguments = args;
   }
 
   async primaryWorkArea(): Promise<Rectangle> {
@@ -136,7 +136,7 @@ export class DesktopApp extends Events<AppEvents> implements ShellApp {
   }
 }
 
-function startAgain(): void {
-  const [program = process.execPath, ...args] = process.argv;
+function startAgain(args: readonly string[]): void {
+  const [program = process.execPath] = process.argv;
   spawn(program, [...process.execArgv, ...args], { detached: true, stdio: 'ignore' }).unref();
 }

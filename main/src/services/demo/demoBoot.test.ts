@@ -26,6 +26,15 @@ test.each([
   expect([boot.isDemoBootActive(), boot.getDemoBootError()]).toEqual([false, error]);
 });
 
+test('whoever leaves a demonstration returns to their own data directory', async () => {
+  const args = ['index.js', '--demo', '--halvoran-dir', '/demo', '--remote-debugging-port=0'];
+  expect((await start('{"demoMode": true}')).nextStartArguments(args)).toEqual(args);
+  const left = await start('{"demoMode": false}');
+  expect(left.nextStartArguments(args)).toEqual(['index.js', '--remote-debugging-port=0']);
+  const own = ['index.js', '--halvoran-dir', '/mine'];
+  expect(left.nextStartArguments(own)).toEqual(own);
+});
+
 test('a sandbox that cannot be made leaves the user with their own data', async () => {
   const boot = await start('{"demoMode": true}');
   vi.stubEnv('GIT_CONFIG_COUNT', 'broken');

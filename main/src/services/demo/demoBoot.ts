@@ -38,13 +38,36 @@ export function getDemoBootError(): string | null {
   return boot.error;
 }
 
+/**
+ * What the program is called with when it starts anew. A demonstration that was asked for on the command line got a
+ * data directory of its own; whoever leaves it returns to theirs.
+ */
+export function nextStartArguments(args: readonly string[]): readonly string[] {
+  if (!args.includes('--demo') || readIsDemoWanted()) return args;
+  const folder = args.indexOf('--halvoran-dir');
+  return args.filter(
+    (arg, index) => arg !== '--demo' && (folder < 0 || index < folder || index > folder + 1),
+  );
+}
+
 /** Never throws: without its sandbox the program starts on the user's own data. */
 function resolveDemoBoot(): DemoBoot {
   try {
-    const settings: unknown = existsSync(settingsPath()) && JSON.parse(readFileSync(settingsPath(), 'utf8'));
-    const isDemo = isRecord(settings) && settings['demoMode'] === true;
-    return { environment: isDemo ? resetDemoEnvironment() : null, error: null };
+    return { environment: isDemoWanted() ? resetDemoEnvironment() : null, error: null };
   } catch (error) {
     return { environment: null, error: errorMessage(error) };
   }
+}
+
+function readIsDemoWanted(): boolean {
+  try {
+    return isDemoWanted();
+  } catch {
+    return true; // a damaged file says nothing about a wish to leave
+  }
+}
+
+function isDemoWanted(): boolean {
+  const settings: unknown = existsSync(settingsPath()) && JSON.parse(readFileSync(settingsPath(), 'utf8'));
+  return isRecord(settings) && settings['demoMode'] === true;
 }
