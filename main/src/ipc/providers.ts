@@ -1,4 +1,4 @@
-import type { AgentProvider } from '../../../shared/agents';
+import { AGENT_PROVIDER_LABELS, type AgentProvider, isAgentProvider } from '../../../shared/agents';
 import type { ToolDetection } from '../../../shared/types/onboardingDetection';
 import type { LoggerLike } from '../../../shared/types/seams';
 import type { ConfigManager } from '../services/configManager';
@@ -37,7 +37,7 @@ export function registerProviderHandlers(
       const probe = ofProvider(PROBES, provider);
       return probe
         ? { success: true as const, data: await probe(deps) }
-        : refuse(`"${provider}" cannot be looked for`);
+        : refuse(`${providerName(provider)} is not available in this run of the program.`);
     });
   answerRequests(messaging, {
     'providers:detect': detect,
@@ -45,6 +45,9 @@ export function registerProviderHandlers(
     'codex:detect': () => detect('codex'),
   });
 }
+
+const providerName = (provider: string): string =>
+  isAgentProvider(provider) ? AGENT_PROVIDER_LABELS[provider] : `"${provider}"`;
 
 /** The page names the provider, and may name anything. */
 export function ofProvider<Value>(

@@ -98,7 +98,8 @@ function showDialog({ title, text, rows = [], buttons = [], isAtPointer }: Drawn
       'dialog',
       '',
       'padding:16px;border:1px solid var(--edge,gray);border-radius:7px;background:var(--card,Canvas);' +
-        'color:var(--ink,CanvasText);font:13px/18px var(--font-ui,system-ui);max-width:34rem;',
+        'color:var(--ink,CanvasText);font:13px/18px var(--font-ui,system-ui);max-width:34rem;' +
+        'pointer-events:auto;', // the page may have switched them off around a dialog of its own
     ) as HTMLDialogElement;
     const end = (answer: unknown) => {
       dialog.remove();

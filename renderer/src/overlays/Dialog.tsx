@@ -11,12 +11,19 @@ interface DialogProps {
   onClose: () => void;
   /** What keys do while it is open. Those of the page below rest. */
   actions?: readonly Action[];
+  /** A click beside it does not close it. */
+  staysOpen?: boolean;
   className?: string;
   children: ReactNode;
 }
 
+/** The system's own questions and what has just happened lie above every dialog. */
+const liesAbove = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.closest('dialog, .toasts') !== null;
+
 /** Lies on the page until it is done. It holds the focus, and gives it back. */
-export function Dialog({ label, isOpen, onClose, actions = [], className, children }: DialogProps) {
+export function Dialog(props: DialogProps) {
+  const { label, isOpen, onClose, actions = [], staysOpen = false, className, children } = props;
   const focusedBefore = useRef<Element>(null);
   const giveFocusBack = (event: Event) => {
     event.preventDefault(); // it would go to the button that opened it, and keys have none
@@ -34,6 +41,10 @@ export function Dialog({ label, isOpen, onClose, actions = [], className, childr
               focusedBefore.current = document.activeElement;
             }}
             onCloseAutoFocus={giveFocusBack}
+            onInteractOutside={(event) =>
+              (staysOpen || liesAbove(event.detail.originalEvent.target)) && event.preventDefault()
+            }
+            onEscapeKeyDown={(event) => liesAbove(event.target) && event.preventDefault()}
           >
             <Primitive.Title className="unseen">{label}</Primitive.Title>
             <KeyLayerContext value={layer}>
