@@ -20,6 +20,7 @@ import type { QuitHooks } from './quitDrain';
 import { composeRunControl } from './runControlComposition';
 import { restoreSessions } from './sessionComposition';
 import { createSettingsAndLogger } from './settingsComposition';
+import { summarizeSessions } from './summaryComposition';
 import { connectTelemetryAndSettings } from './telemetryComposition';
 import { openMainWindow } from './windowComposition';
 import { createWorkflows } from './workflowComposition';
@@ -65,7 +66,7 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('workflow registry', createWorkflows, composePermissionTrust),
   feature('verification'),
   feature('runs', composeRunControl),
-  feature('features'),
+  feature('features', summarizeSessions),
   feature('RPC setters'),
   essential('request handlers', registerRequestHandlers, openChats),
   essential('event forwarding', setupEventListeners),

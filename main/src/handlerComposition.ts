@@ -1,6 +1,7 @@
 import type { BootHooks } from './bootSteps';
 import { registerAppHandlers } from './ipc/app';
 import { registerArtifactHtmlHandlers } from './ipc/artifactHtml';
+import { getBlockedRunIds } from './ipc/blockedRuns';
 import { registerBugReportHandlers } from './ipc/bugReport';
 import { registerDialogHandlers } from './ipc/dialog';
 import { createFileOps } from './ipc/file';
@@ -19,8 +20,6 @@ import { createSessionOps } from './ipc/sessionOps';
 import { registerTelemetryHandlers } from './ipc/telemetry';
 import { registerUIStateHandlers } from './ipc/uiState';
 import { registerUpdaterHandlers } from './ipc/updater';
-import { ApprovalRouter } from './orchestrator/approvalRouter';
-import { QuestionRouter } from './orchestrator/questionRouter';
 import { pushToPage } from './pushToPage';
 import { panelEventBus } from './services/panelEventBus';
 import { logsManager, scriptExecutionTracker } from './services/panels/logPanel';
@@ -65,7 +64,10 @@ export function registerRequestHandlers(services: AppServices): BootHooks {
 
 function fillRpcContext(services: AppServices): void {
   const { rpcContext, databaseService, diskUsageService, logger } = services;
-  rpcContext.sessionOps = createSessionOps({ ...services, getBlockedRunIds });
+  rpcContext.sessionOps = createSessionOps({
+    ...services,
+    getBlockedRunIds: () => getBlockedRunIds(services),
+  });
   rpcContext.sessionGitOps = createGitOps({ ...services, panelEventBus, pushToPage });
   rpcContext.workspaceFileOps = createFileOps(services);
   rpcContext.gitPrerequisiteOps = createGitPrerequisiteOps({ logger });
@@ -101,13 +103,4 @@ function registerAppServices(services: AppServices): void {
         installId: configManager.getConfig().telemetry.installId,
       }),
   });
-}
-
-/** The runs whose agents wait for the user's leave or answer. */
-function getBlockedRunIds(): Set<string> {
-  const waiting = [
-    ...ApprovalRouter.getInstance().getPending(),
-    ...QuestionRouter.getInstance().getPending(),
-  ];
-  return new Set(waiting.map(({ runId }) => runId));
 }

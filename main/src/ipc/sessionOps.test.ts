@@ -13,7 +13,7 @@ async function sessionCard(options?: Parameters<typeof workspace>[0]) {
   const session = await shop.addSession('fix-login');
   const settings = { isSummaryOn: true };
   const archiveTasks: ArchiveTask[] = [];
-  const summarizeNow = vi.fn();
+  const maybeSummarizeNow = vi.fn();
   const updated = vi.fn();
   sessionManager.on('session-updated', updated);
   const ops = createSessionOps({
@@ -24,11 +24,11 @@ async function sessionCard(options?: Parameters<typeof workspace>[0]) {
     }),
     configManager: { isSessionSummaryEnabled: () => settings.isSummaryOn },
     archiveProgressManager: { getActiveTasks: () => archiveTasks },
-    summarizeNow,
+    sessionSummaryScheduler: { maybeSummarizeNow },
     getBlockedRunIds: () => new Set(),
     getRunTokens: () => usage,
   });
-  return { ...shop, ops, session, sessionId: session.id, settings, archiveTasks, summarizeNow, updated };
+  return { ...shop, ops, session, sessionId: session.id, settings, archiveTasks, maybeSummarizeNow, updated };
 }
 
 test('what the user sets on a session is stored and told to the page', async () => {
@@ -64,19 +64,19 @@ test('what the user sets on a session is stored and told to the page', async () 
 });
 
 test('a summary is written when somebody looks and there is something new', async () => {
-  const { ops, sessionId, databaseService, settings, summarizeNow } = await sessionCard();
+  const { ops, sessionId, databaseService, settings, maybeSummarizeNow } = await sessionCard();
   const read = (catchUp?: boolean) => ops.getSummary({ sessionId, catchUp });
   await read();
   databaseService.addConversationMessage(sessionId, 'user', 'Fix the login');
   await read(false);
   settings.isSummaryOn = false;
   await read();
-  expect(summarizeNow).not.toHaveBeenCalled();
+  expect(maybeSummarizeNow).not.toHaveBeenCalled();
 
   settings.isSummaryOn = true;
   const [message] = databaseService.getConversationMessages(sessionId);
   expect(await read()).toMatchObject({ data: { enabled: true, summary: null, entries: [] } });
-  expect(summarizeNow).toHaveBeenCalledExactlyOnceWith(sessionId);
+  expect(maybeSummarizeNow).toHaveBeenCalledExactlyOnceWith(sessionId, 'lazy-catchup');
   databaseService.persistSessionSummaryResult({
     sessionId,
     summary: 'Fixed',
@@ -85,7 +85,7 @@ test('a summary is written when somebody looks and there is something new', asyn
     entries: ['Found it'],
   });
   expect(await read()).toMatchObject({ data: { summary: 'Fixed', entries: [{ entry: 'Found it' }] } });
-  expect(summarizeNow).toHaveBeenCalledOnce();
+  expect(maybeSummarizeNow).toHaveBeenCalledOnce();
 
   databaseService.archiveSession(sessionId);
   expect(await read()).toEqual({ success: false, error: `Session ${sessionId} is archived` });

@@ -7,6 +7,7 @@ import type { DatabaseService } from '../database';
 import { listQuickSessions } from '../orchestrator/quickSessionBoard';
 import type { SessionOps } from '../orchestrator/rpc/contracts/sessionOps';
 import { updateSessionAgentPermissionMode } from '../orchestrator/sessionPermissionMode';
+import type { SessionSummaryScheduler } from '../orchestrator/sessionSummary';
 import type { ArchiveProgressManager } from '../services/archiveProgressManager';
 import type { ConfigManager } from '../services/configManager';
 import type { GitDiffManager } from '../services/gitDiffManager';
@@ -31,8 +32,7 @@ export interface SessionOpsDeps {
   worktreeManager: WorktreeManager;
   gitDiffManager: GitDiffManager;
   archiveProgressManager: Pick<ArchiveProgressManager, 'getActiveTasks'>;
-  /** Has a summary written at once, whatever the session's quiet time. */
-  summarizeNow?: (sessionId: string) => void;
+  sessionSummaryScheduler?: Pick<SessionSummaryScheduler, 'maybeSummarizeNow'>;
   /** The runs whose agents wait for the user. */
   getBlockedRunIds: () => Set<string>;
   /** What the workflow runs in a session have used. Its chats count for themselves. */
@@ -91,7 +91,9 @@ export function createSessionOps(deps: SessionOpsDeps): SessionOps {
         const entries = databaseService.listSessionSummaryEntries(sessionId);
         const hasNews = () =>
           databaseService.getConversationMessagesAfter(sessionId, summary?.last_turn_id ?? 0).length > 0;
-        if (enabled && catchUp && hasNews()) deps.summarizeNow?.(sessionId);
+        if (enabled && catchUp && hasNews()) {
+          deps.sessionSummaryScheduler?.maybeSummarizeNow(sessionId, 'lazy-catchup');
+        }
         return {
           success: true,
           data: {

@@ -6,6 +6,7 @@
 import type { FastModeStateNotice, QueuedInput } from '../../../shared/types/conversation';
 import type { ModelCatalog } from '../../../shared/types/modelCatalog';
 import type { ToolDetection } from '../../../shared/types/onboardingDetection';
+import type { TerminalNotice } from '../orchestrator/mcpServer';
 
 /** Where agents reach the system's own tools. */
 export interface ToolServerAddress {
@@ -50,6 +51,31 @@ export interface TerminalManagerLike {
   relayUserTurn(panelId: string, text: string): void;
   resizePanel(panelId: string, cols: number, rows: number): void;
 }
+
+/** Claude's terminal, whose questions stand on its own screen. */
+export interface AskingTerminal {
+  getAwaitingInputRunIds(): ReadonlySet<string>;
+}
+
+export const isAskingTerminal = offering<AskingTerminal>({ getAwaitingInputRunIds: true });
+
+/** Claude's terminal again, whose hooks tell how it is doing. */
+export interface HookedTerminal {
+  notifyQuestion(runId: string, notice: TerminalNotice): unknown;
+  notifyTurnEnd(runId: string, notice: TerminalNotice): unknown;
+  notifyConversation(runId: string, notice: TerminalNotice): unknown;
+}
+
+export const isHookedTerminal = offering<HookedTerminal>({
+  notifyQuestion: true,
+  notifyTurnEnd: true,
+  notifyConversation: true,
+});
+
+/** The lanes of Claude Code write files for their agents into worktrees, and several may work in the same one. */
+export const isWorktreeUser = offering<{ usesWorktree(worktreePath: string): boolean }>({
+  usesWorktree: true,
+});
 
 export const isOrchSocketUser = offering<OrchSocketUser>({ setOrchSocketPath: true });
 

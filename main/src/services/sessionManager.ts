@@ -14,6 +14,7 @@ import { inBackground } from '../utils/background';
 import { withLock } from '../utils/mutex';
 import { getShellPath } from '../utils/shellPath';
 import { stampSpawnMarker } from '../utils/spawnMarker';
+import { resolvePanelLane } from './panelLanes';
 import { panelManager as livePanelManager, type PanelManager } from './panelManager';
 import { isJSONMessage, type SpokenText, spokenText, toOutputRecord, toStoredData } from './sessionOutput';
 import { convertDbSessionToSession, mapSessionStatusToDbStatus } from './sessionRecord';
@@ -353,7 +354,9 @@ export class SessionManager extends EventEmitter<SessionEvents> {
 
   private rememberConversation(session: DbSession, panelId: string, agentSessionId: unknown): void {
     if (typeof agentSessionId !== 'string' || agentSessionId === '') return;
-    if (session.claude_session_id !== agentSessionId) {
+    // A terminal's conversation is told by its manager. Another chat in the same session must not take its place.
+    const isOfTerminal = resolvePanelLane(session) === 'claude-interactive';
+    if (!isOfTerminal && session.claude_session_id !== agentSessionId) {
       this.db.updateSession(session.id, { claude_session_id: agentSessionId });
     }
     if (this.getPanelClaudeSessionId(panelId) === agentSessionId) return;

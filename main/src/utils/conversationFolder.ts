@@ -4,8 +4,11 @@ import { join } from 'node:path';
 import { encodeCwd } from '../../../shared/utils/encodeCwd';
 
 /** Where Claude Code keeps the conversations that were held in this folder, a file for each. */
-export function conversationFolderOf(worktreePath: string): string {
-  return join(homedir(), '.claude/projects', encodeCwd(realPathOf(worktreePath)));
+export function conversationFolderOf(
+  worktreePath: string,
+  projectsRoot = join(homedir(), '.claude/projects'),
+): string {
+  return join(projectsRoot, encodeCwd(realPathOf(worktreePath)));
 }
 
 /** As Claude Code names a folder, whatever links lead to it. */

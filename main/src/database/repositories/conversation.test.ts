@@ -29,9 +29,11 @@ test('a reader goes on after the last message that it knows', () => {
   );
 });
 
-test('a turn from a transcript is stored once per session', () => {
+test('a turn from a transcript is stored once per session, also when it was noted before', () => {
   const { database, sessionId, addSession } = chat();
+  database.addPanelConversationMessage('chat', 'user', 'Hi\n');
   const turn = {
+    panelId: 'chat',
     messageType: 'user',
     content: 'Hi',
     timestamp: '2026-01-01T10:00:00.000Z',
@@ -41,7 +43,7 @@ test('a turn from a transcript is stored once per session', () => {
   expect(database.insertTranscriptConversationMessage({ sessionId, ...turn })).toBe(false);
   expect(database.insertTranscriptConversationMessage({ sessionId: addSession().id, ...turn })).toBe(true);
   expect(database.getConversationMessages(sessionId)).toMatchObject([
-    { panel_id: null, timestamp: turn.timestamp, source_uuid: 'u1' },
+    { panel_id: 'chat', timestamp: turn.timestamp, source_uuid: 'u1' },
   ]);
 });
 

@@ -68,9 +68,26 @@ const insertTranscript = statement<[TranscriptMessage]>(`
   VALUES (@sessionId, @panelId, @messageType, @content, @timestamp, @sourceUuid)
   ON CONFLICT DO NOTHING`);
 
-/** For turns read from an agent's own transcript. False when the session has the entry already. */
+const removeNoted = statement<[Omit<TranscriptMessage, 'timestamp' | 'sourceUuid'>]>(`
+  DELETE FROM conversation_messages WHERE id = (
+    SELECT id FROM conversation_messages
+    WHERE session_id = @sessionId AND panel_id IS @panelId AND source_uuid IS NULL
+      AND message_type = @messageType
+      AND trim(content, char(9, 10, 13, 32)) = trim(@content, char(9, 10, 13, 32))
+    ORDER BY id LIMIT 1
+  )`);
+
+/**
+ * For turns read from an agent's own transcript, in its order. One that was noted already when it was said moves to
+ * its place there. False when the session has the entry already.
+ */
 export function insertTranscriptConversationMessage(db: DatabaseLike, message: TranscriptMessage): boolean {
-  return insertTranscript(db).run({ ...message, panelId: message.panelId ?? null }).changes === 1;
+  return db.transaction(() => {
+    const { sessionId, panelId = null, messageType, content } = message;
+    const isNew = insertTranscript(db).run({ ...message, panelId }).changes === 1;
+    if (isNew) removeNoted(db).run({ sessionId, panelId, messageType, content });
+    return isNew;
+  })();
 }
 
 const selectAfter = statement<[sessionId: string, afterId: number], ConversationMessage>(

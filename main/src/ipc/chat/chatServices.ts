@@ -9,6 +9,7 @@ import type { ToolPanel } from '../../../../shared/types/panels';
 import type { LoggerLike } from '../../../../shared/types/seams';
 import { QUICK_RUN_TYPE_KEY } from '../../../../shared/types/sessionDefaults';
 import type { DatabaseService } from '../../database';
+import type { SessionSummaryScheduler } from '../../orchestrator/sessionSummary';
 import type { ConfigManager } from '../../services/configManager';
 import { type AgentLane, isPtyLane, resolvePanelLane } from '../../services/panelLanes';
 import type { PanelManager } from '../../services/panelManager';
@@ -27,6 +28,7 @@ export interface ChatServices extends LaneManagers {
     'getDefaultLaunchModel' | 'getDefaultAgentPermissionMode' | 'isDemoMode'
   >;
   dispatchFacade: Pick<SubstrateDispatchFacade, 'registerPtyPanel'>;
+  sessionSummaryScheduler?: Pick<SessionSummaryScheduler, 'noteTurnStart'>;
   /** Answers the run on which the next turn of a session's chat hangs. */
   chatSentinelProvider: (sessionId: string) => string;
   logger: LoggerLike;

@@ -20,6 +20,8 @@ export interface OneShotAnswer {
   /** What the agent has answered by the schema of `options.outputFormat`; undefined without one. */
   structured?: unknown;
   text: string;
+  /** In dollars; 0 when the agent does not say. */
+  costUsd: number;
 }
 
 /** The message is the agent's own, so that callers can tell a used-up limit from a wrong question. */
@@ -58,9 +60,10 @@ async function ask(
       onMessage?.(message);
       const result = readResult(message);
       if (!result) continue;
-      const { subtype, structured_output } = message as { subtype?: unknown; structured_output?: unknown };
+      const { subtype, structured_output, total_cost_usd } = message as Record<string, unknown>;
       if (result.isError) throw new OneShotFailure(result.text || SESSION_ERROR_FALLBACK, String(subtype));
-      return { structured: structured_output, text: result.answer ?? '' };
+      const costUsd = typeof total_cost_usd === 'number' ? total_cost_usd : 0;
+      return { structured: structured_output, text: result.answer ?? '', costUsd };
     }
     throw new OneShotFailure('Claude ended without an answer.', 'no_answer');
   } catch (error) {

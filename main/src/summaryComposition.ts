@@ -1,0 +1,76 @@
+import { resolveModelAlias } from '../../shared/agents';
+import type { BootHooks } from './bootSteps';
+import { getBlockedRunIds } from './ipc/blockedRuns';
+import { managerOfLane } from './ipc/laneManagers';
+import type { AppServices } from './ipc/services';
+import {
+  ingestTranscript,
+  makeSessionSummarizer,
+  makeSessionSummaryScheduler,
+  type SessionSummaryScheduler,
+  wireSessionSummaryScheduler,
+} from './orchestrator/sessionSummary';
+import { isDemoBootActive } from './services/demo/demoBoot';
+import { AGENT_LANES, type AgentLane, isPtyLane } from './services/panelLanes';
+import { askClaudeOnce, findClaudeExecutable } from './services/panels/claude';
+
+declare module './ipc/services' {
+  interface AppServices {
+    sessionSummaryScheduler: SessionSummaryScheduler;
+  }
+}
+
+/** Keeps a few words about each session that has gone quiet. */
+export function summarizeSessions(services: AppServices): BootHooks {
+  const { databaseService, sessionManager, panelManager, configManager, dispatchFacade, logger } = services;
+  const scheduler = makeSessionSummaryScheduler({
+    db: databaseService,
+    // The agents of a demonstration are scripted, and nobody's account pays for what they say.
+    isEnabled: () => configManager.isSessionSummaryEnabled() && !isDemoBootActive(),
+    summarize: makeSessionSummarizer({
+      askClaude: askClaudeOnce,
+      modelId: resolveModelAlias('haiku'),
+      claudeExecutablePath: () => findClaudeExecutable(configManager.getConfig().claudeExecutablePath),
+    }),
+    isTurnInFlight: (sessionId) => isTurnInFlight(services, sessionId),
+    hasOpenGate: (sessionId) => {
+      const chatRunId = databaseService.getSession(sessionId)?.chat_run_id;
+      return chatRunId ? getBlockedRunIds(services).has(chatRunId) : false;
+    },
+    ingestTranscript: (session) => {
+      const chat = panelManager.getPanelsForSession(session.id).find(({ type }) => type === 'claude');
+      return ingestTranscript(databaseService.getDb(), { session, panelId: chat?.id });
+    },
+    onSummarized: (sessionId) => sessionManager.refreshSessionFromDatabase(sessionId),
+    logger,
+  });
+  services.sessionSummaryScheduler = scheduler;
+  const stopListening = wireSessionSummaryScheduler({
+    sdkManagers: managersOf(services, (lane) => !isPtyLane(lane)),
+    facade: dispatchFacade,
+    scheduler,
+  });
+  // An answer that is typed into a terminal passes nobody else who would take the question off the board.
+  dispatchFacade.on('turn-start', ({ sessionId }) => databaseService.clearSessionAsk(sessionId));
+  return {
+    pause() {
+      stopListening();
+      scheduler.dispose();
+    },
+  };
+}
+
+/** The agent in a terminal lives on between its turns, so the session's status has to say the same. */
+function isTurnInFlight(services: AppServices, sessionId: string): boolean {
+  const { databaseService, panelManager } = services;
+  const status = databaseService.getSession(sessionId)?.status;
+  if (status !== 'running' && status !== 'pending') return false;
+  const managers = managersOf(services);
+  return panelManager
+    .getPanelsForSession(sessionId)
+    .some(({ id }) => managers.some((manager) => manager.isPanelRunning(id)));
+}
+
+function managersOf(services: AppServices, isWanted: (lane: AgentLane) => boolean = () => true) {
+  return AGENT_LANES.filter(isWanted).flatMap((lane) => managerOfLane(services, lane) ?? []);
+}
