@@ -35,13 +35,13 @@ export async function drawOpenDialog(inPage: InPage, options: OpenDialogOptions)
       title,
       text: folder,
       rows: [
-        { label: '..', answer: { open: dirname(folder) } },
+        { label: '↑ The folder above', answer: { open: dirname(folder) } },
         ...folders.map((name) => ({ label: `${name}/`, answer: { open: join(folder, name) } })),
         ...(wantsFolder ? [] : files.map((name) => ({ label: name, answer: { take: join(folder, name) } }))),
       ],
       buttons: [
         { label: 'Cancel', answer: null },
-        ...(wantsFolder ? [{ label: 'Choose this folder', answer: { take: folder } }] : []),
+        ...(wantsFolder ? [{ label: 'Choose this folder', answer: { take: folder }, isDefault: true }] : []),
       ],
     });
     if (!step) return { canceled: true, filePaths: [] };
@@ -99,33 +99,36 @@ function showDialog({ title, text, rows = [], buttons = [], isAtPointer }: Drawn
       '',
       'padding:16px;border:1px solid var(--edge,gray);border-radius:7px;background:var(--card,Canvas);' +
         'color:var(--ink,CanvasText);font:13px/18px var(--font-ui,system-ui);max-width:34rem;' +
-        'pointer-events:auto;', // the page may have switched them off around a dialog of its own
+        'min-width:min(26rem,90vw);pointer-events:auto;', // the page may have switched them off around a dialog of its own
     ) as HTMLDialogElement;
     const end = (answer: unknown) => {
       dialog.remove();
       resolve(answer);
     };
-    const addChoice = (parent: Element, choice: Choice, style: string) => {
+    // The page's own classes, in the window that has them.
+    const addChoice = (parent: Element, choice: Choice, look: string, style = '') => {
       const button = add(parent, 'button', choice.label, style) as HTMLButtonElement;
+      button.className = look;
       button.autofocus = choice.isDefault ?? false;
       button.disabled = choice.isDisabled ?? false;
       button.onclick = () => end(choice.answer);
     };
 
-    if (title) add(dialog, 'strong', title, '');
-    if (text) add(dialog, 'p', text, 'white-space:pre-line');
+    if (title) add(dialog, 'strong', title, 'font-size:1.1em');
+    if (text) add(dialog, 'p', text, 'white-space:pre-line;overflow-wrap:anywhere;margin:4px 0 10px');
     const list = add(dialog, 'div', '', 'max-height:20rem;overflow:auto');
     for (const row of rows) {
-      addChoice(list, row, 'display:block;width:100%;text-align:left;border:0;background:none;color:inherit');
+      addChoice(list, row, 'hit', 'display:block;width:100%;text-align:left;border:0;color:inherit');
     }
-    const foot = add(dialog, 'div', '', 'display:flex;justify-content:flex-end;gap:8px');
-    for (const button of buttons) addChoice(foot, button, '');
+    const foot = add(dialog, 'div', '', 'display:flex;justify-content:flex-end;gap:8px;margin-top:10px');
+    for (const button of buttons) addChoice(foot, button, button.isDefault ? 'btn main' : 'btn');
+    if (buttons.length === 0) foot.remove();
 
     if (isAtPointer) {
       // The innermost element under the pointer is the last of those it hovers over.
       const { left = 8, bottom = 8 } =
         [...document.querySelectorAll(':hover')].at(-1)?.getBoundingClientRect() ?? {};
-      dialog.style.cssText += `margin:0;left:${left}px;top:${bottom}px;padding:4px`;
+      dialog.style.cssText += `margin:0;left:${left}px;top:${bottom}px;padding:4px;min-width:12rem`;
       dialog.onclick = ({ target }) => target === dialog && end(null);
     }
     dialog.ariaLabel = title ?? 'Menu';

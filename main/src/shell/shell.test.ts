@@ -200,7 +200,7 @@ test('without a dialog program the window itself asks', async () => {
   });
   await press('projects/');
   await press('app/');
-  await press('..');
+  await press('↑ The folder above');
   await press('Choose this folder');
   expect(await folder).toEqual({ canceled: false, filePaths: [join(dataDirectory, 'projects')] });
 
