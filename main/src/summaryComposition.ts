@@ -11,7 +11,7 @@ import {
   wireSessionSummaryScheduler,
 } from './orchestrator/sessionSummary';
 import { isDemoBootActive } from './services/demo/demoBoot';
-import { AGENT_LANES, type AgentLane, isPtyLane } from './services/panelLanes';
+import { AGENT_LANES, isPtyLane } from './services/panelLanes';
 import { askClaudeOnce, findClaudeExecutable } from './services/panels/claude';
 
 declare module './ipc/services' {
@@ -23,6 +23,9 @@ declare module './ipc/services' {
 /** Keeps a few words about each session that has gone quiet. */
 export function summarizeSessions(services: AppServices): BootHooks {
   const { databaseService, sessionManager, panelManager, configManager, dispatchFacade, logger } = services;
+  const structured = AGENT_LANES.filter((lane) => !isPtyLane(lane)).flatMap(
+    (lane) => managerOfLane(services, lane) ?? [],
+  );
   const scheduler = makeSessionSummaryScheduler({
     db: databaseService,
     // The agents of a demonstration are scripted, and nobody's account pays for what they say.
@@ -32,7 +35,7 @@ export function summarizeSessions(services: AppServices): BootHooks {
       modelId: resolveModelAlias('haiku'),
       claudeExecutablePath: () => findClaudeExecutable(configManager.getConfig().claudeExecutablePath),
     }),
-    isTurnInFlight: (sessionId) => isTurnInFlight(services, sessionId),
+    isTurnInFlight: (sessionId) => dispatchFacade.hasTurnInFlightForSession(sessionId),
     hasOpenGate: (sessionId) => {
       const chatRunId = databaseService.getSession(sessionId)?.chat_run_id;
       return chatRunId ? getBlockedRunIds(services).has(chatRunId) : false;
@@ -46,7 +49,7 @@ export function summarizeSessions(services: AppServices): BootHooks {
   });
   services.sessionSummaryScheduler = scheduler;
   const stopListening = wireSessionSummaryScheduler({
-    sdkManagers: managersOf(services, (lane) => !isPtyLane(lane)),
+    sdkManagers: structured,
     facade: dispatchFacade,
     scheduler,
   });
@@ -58,19 +61,4 @@ export function summarizeSessions(services: AppServices): BootHooks {
       scheduler.dispose();
     },
   };
-}
-
-/** The agent in a terminal lives on between its turns, so the session's status has to say the same. */
-function isTurnInFlight(services: AppServices, sessionId: string): boolean {
-  const { databaseService, panelManager } = services;
-  const status = databaseService.getSession(sessionId)?.status;
-  if (status !== 'running' && status !== 'pending') return false;
-  const managers = managersOf(services);
-  return panelManager
-    .getPanelsForSession(sessionId)
-    .some(({ id }) => managers.some((manager) => manager.isPanelRunning(id)));
-}
-
-function managersOf(services: AppServices, isWanted: (lane: AgentLane) => boolean = () => true) {
-  return AGENT_LANES.filter(isWanted).flatMap((lane) => managerOfLane(services, lane) ?? []);
 }

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { eventually } from '../builders';
+import type { ModelRequest } from '../model/scriptedModel';
+import { agentAtWork } from './agentAtWork';
+
+const reply = {
+  summary: 'The tea is planted.',
+  history_sentences: ['Planted tea.'],
+  state: 'needs_input',
+  waiting_on: 'Shall I water it?',
+};
+
+test('the board says where a quiet session stands and what it waits for, until the question is dismissed', async () => {
+  const summaries: ModelRequest[] = [];
+  const { rpc, say } = await agentAtWork((request) => {
+    const isSummary = JSON.stringify(request.body.messages).includes('history_sentences');
+    if (isSummary) summaries.push(request);
+    const text = isSummary ? JSON.stringify(reply) : 'Planted. Shall I water it?';
+    return { blocks: [{ type: 'text', text }], delayMs: 300 };
+  });
+  const { getSummary, listQuick, dismissAsk } = rpc.sessions;
+  const board = async () => {
+    const answer = await listQuick.query({});
+    return (answer.success && answer.data) || [];
+  };
+  await say('Plant tea');
+  await eventually(board).toMatchObject([{ state: 'running' }]);
+  await eventually(board).toMatchObject([{ state: 'idle', unviewed: true, summary: null }]);
+
+  const [{ id: sessionId } = { id: '' }] = await board();
+  await getSummary.query({ sessionId }); // whoever looks need not wait for the quiet time
+  const row = { summary: 'The tea is planted.', summaryState: 'needs_input', waitingOn: 'Shall I water it?' };
+  await eventually(board).toMatchObject([row]);
+  expect(summaries.map(({ body }) => body.tools ?? [])).toEqual([[]]);
+  expect(JSON.stringify(summaries)).toMatch(/Plant tea.*Planted\. Shall I water it\?/);
+
+  await dismissAsk.mutate({ sessionId });
+  expect(await board()).toMatchObject([{ ...row, summaryState: null, waitingOn: null }]);
+});
