@@ -8,7 +8,7 @@ import { startApp } from './lifetimes';
 
 /** The program with a project, and in it a session with the real agent, whose model answers as scripted. */
 export async function agentAtWork(scenario: Scenario) {
-  const { path } = await gitProject();
+  const { path, git } = await gitProject();
   const model = await scriptedModel(scenario);
   const records = migratedDatabaseService();
   const dataDirectory = dirname(records.getDb().name);
@@ -31,5 +31,5 @@ export async function agentAtWork(scenario: Scenario) {
   }, projectId);
   const say = (text: string) =>
     page.evaluate(([id, words]) => window.desktopApi.panels.continue(id, words), [panelId, text] as const);
-  return { page, rpc: rpc.halvoran, projectId, projectPath: path, say };
+  return { page, rpc: rpc.halvoran, projectId, projectPath: path, git, say };
 }

@@ -7,7 +7,8 @@ import { FileLines } from '../text/FileLines';
 import type { FileLine, LinedFile } from '../text/fileLines';
 import { diffLayout } from './layout';
 import { NoteBelow } from './NoteBelow';
-import { placeNotes, startNote } from './notes';
+import { placeNotes } from './notePlaces';
+import { startNote } from './notes';
 import { useReview } from './reviews';
 
 interface ChangedLinesProps {
@@ -21,6 +22,9 @@ export function ChangedLines({ sessionId, path, file }: ChangedLinesProps) {
   const { notes } = useReview(sessionId);
   const isWriting = notes.some(({ state }) => state === 'writing');
   const lines = useMemo(() => file.passages.flatMap((passage) => passage.lines), [file]);
+  // Beside a new or removed file there would be nothing.
+  const hasTwoSides = lines.some(({ kind }) => kind !== lines[0]?.kind);
+  const layout = useValue(diffLayout);
   // Every reading brings other lines, so the choice is a place.
   const [chosenPlace, choosePlace] = useState<string>();
   const chosen = lines.find((line) => placeOf(line) === chosenPlace);
@@ -58,7 +62,7 @@ export function ChangedLines({ sessionId, path, file }: ChangedLinesProps) {
       <FileLines
         file={file}
         label={`Changed lines of ${path}`}
-        layout={useValue(diffLayout)}
+        layout={hasTwoSides ? layout : 'unified'}
         chosen={chosen}
         chosenAction={!isWriting && <ActionButton action={note} isSmall />}
         below={below}

@@ -5,7 +5,8 @@ import { useActions } from '../../actions/keyboard';
 import { sendToSession } from '../../chat/sending';
 import { attempt, showToast } from '../../overlays/toastMessages';
 import { agentOf } from '../session';
-import { markNotes, notesAsMessage, unsentNotes } from './notes';
+import { notesAsMessage } from './notePlaces';
+import { markNotes, unsentNotes } from './notes';
 import { useReview } from './reviews';
 
 /** The notes that wait, and the one step that brings them all to the agent. */

@@ -73,6 +73,13 @@ index 1,2..0
   ]);
 });
 
+test('what was read stays read when it is committed or moves, and not when it changes', () => {
+  const fingerprint = (start: number, text: string) =>
+    lineUpDiff(diffOf('a.ts', `@@ -${start},2 +${start},2 @@`, ' same', '-old', `+${text}`))[0]?.fingerprint;
+  expect(fingerprint(1, 'new')).toBe(fingerprint(7, 'new'));
+  expect(fingerprint(1, 'new')).not.toBe(fingerprint(1, 'newer'));
+});
+
 test('changed words stand out where a line was replaced by one like it', () => {
   const [file] = lineUpDiff(
     diffOf(
