@@ -2,10 +2,18 @@ import { writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { agentEnvironment, claudeExecutable } from '../agents';
+import { agentEnvironment, claudeExecutable, settleClaudeHome } from '../agents';
 import { eventually, gitProject, temporaryFolder } from '../builders';
-import { answersToolCall, scriptedModel } from '../model/scriptedModel';
+import { answersToolCall, type ScriptedModel, scriptedModel } from '../model/scriptedModel';
 import { type RunningApp, startApp } from '.';
+
+/** Starts the program with the real agent, each time on the same data. */
+function programWith(model: ScriptedModel): () => Promise<RunningApp> {
+  const dataDirectory = temporaryFolder();
+  const settings = { claudeExecutablePath: claudeExecutable() };
+  writeFileSync(join(dataDirectory, 'config.json'), JSON.stringify(settings));
+  return () => startApp({ dataDirectory, env: agentEnvironment(model.url, homedir()) });
+}
 
 /** What a person does in the page with a chat, and the answers that have come in there. */
 async function chatPage({ page, rpc }: RunningApp) {
@@ -43,11 +51,7 @@ test('a person talks with an agent in a new session, during its turns too, and g
     const plant = { type: 'tool', name: 'Bash', input: { command: 'touch tea.txt' } } as const;
     return answersToolCall(request) ? 'It grows.' : [plant];
   });
-  const dataDirectory = temporaryFolder();
-  const settings = { claudeExecutablePath: claudeExecutable() };
-  writeFileSync(join(dataDirectory, 'config.json'), JSON.stringify(settings));
-  const start = () => startApp({ dataDirectory, env: agentEnvironment(model.url, homedir()) });
-
+  const start = programWith(model);
   const app = await start();
   const [sessionId, panelId] = await app.page.evaluate(async (folder) => {
     const { projects, sessions, panels } = window.desktopApi;
@@ -84,4 +88,27 @@ test('a person talks with an agent in a new session, during its turns too, and g
   await later.say(panelId, 'Harvest it');
   await eventually(later.answers).toEqual(['Enough for a pot.']);
   expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toMatch(/Plant tea.*It grows.*Harvest it/);
+});
+
+test('an agent in a terminal takes a message before it is there, and comes back after it was stopped', async () => {
+  const { path } = await gitProject();
+  settleClaudeHome(homedir(), [join(path, 'worktrees/grow-tea')]);
+  const model = await scriptedModel(() => 'It grows.');
+  const app = await programWith(model)();
+  const session = await app.page.evaluate(async (folder) => {
+    const { projects, sessions } = window.desktopApi;
+    const project = await projects.create({ name: 'Garden', path: folder });
+    const projectId = (project.success && project.data?.id) || 0;
+    const created = await sessions.createQuick({ projectId, branchName: 'grow-tea' });
+    return created.success ? created.data : undefined;
+  }, path);
+  const { sessionId = '', claudePanelId = '' } = session ?? {};
+  const { say } = await chatPage(app);
+  const heard = () => JSON.stringify(model.requests.at(-1)?.body.messages ?? []);
+  await say(claudePanelId, 'Plant tea');
+  await eventually(heard).toContain('Plant tea');
+  await app.page.evaluate((id) => window.desktopApi.sessions.stop(id), sessionId);
+  await say(claudePanelId, 'Water it');
+  await eventually(heard).toContain('Water it');
+  expect(heard()).not.toContain('Plant tea'); // going on with the old conversation is asked for by itself
 });

@@ -30,15 +30,16 @@ export function createChats(services: ClaudeChatDeps): Chats {
   const structured = new Map<AgentLane, StructuredChatLane>();
   for (const lane of AGENT_LANES) {
     const manager = managerOfLane(services, lane);
-    if (manager) storeChatOutput(manager, services);
     if (isPtyLane(lane)) {
       manager?.on('exit', (exit) => {
         if (isExitOfChat(services, lane, exit)) restAfterExit(services, exit);
       });
-    } else if (lane !== 'claude-sdk') {
-      const setup = { lane, manager, briefing: CHAT_BRIEFINGS[lane] };
-      structured.set(lane, createStructuredChatLane(services, setup));
+      continue; // what is said in a terminal is read from the agent's own notes
     }
+    if (manager) storeChatOutput(manager, services);
+    if (lane === 'claude-sdk') continue;
+    const setup = { lane, manager, briefing: CHAT_BRIEFINGS[lane] };
+    structured.set(lane, createStructuredChatLane(services, setup));
   }
   return new Chats(services, claude, structured);
 }

@@ -53,11 +53,15 @@ export class TerminalChats {
     const chat = this.terminalChat(panel);
     if (!chat) return false;
     const { manager, provider, session } = chat;
+    const { sessionManager, sessionSummaryScheduler } = this.services;
     assertAgentProviderAllowed(provider, 'this chat turn'); // a living terminal asks nobody
     await this.opening.get(panel.id);
     if (!manager.isPanelRunning(panel.id)) this.open(chat, text === null ? {} : { text });
     else if (text !== null && isTurnRelay(manager)) manager.relayUserTurn(panel.id, text);
-    if (text !== null) this.services.sessionManager.updateSession(session.id, { status: 'running' });
+    if (text !== null) {
+      sessionSummaryScheduler?.noteTurnStart(session.id);
+      sessionManager.updateSession(session.id, { status: 'running' });
+    }
     return true;
   }
 
