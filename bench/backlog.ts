@@ -3,10 +3,10 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseService } from '../main/src/database/database';
-import { selectProjectBacklog } from '../main/src/orchestrator/backlogReadModel';
+import { selectProjectBacklog, selectTaskById } from '../main/src/orchestrator/backlogReadModel';
 import { TaskChangeRouter } from '../main/src/orchestrator/taskChangeRouter';
 import type { DatabaseLike } from '../shared/types/seams';
-import { median, report, time } from './tools/measure';
+import { median, repeat, report, time } from './tools/measure';
 
 const FEW = 100;
 const MANY = 10_000;
@@ -46,6 +46,8 @@ async function measureList(): Promise<void> {
   const pairs = Array.from({ length: 25 }, () => ({ few: perItem(few, FEW), many: perItem(many, MANY) }));
   const [ofFew, ofMany] = [median(pairs.map((pair) => pair.few)), median(pairs.map((pair) => pair.many))];
   report(`list, per item, of ${MANY} against ${FEW}`, ofMany, ofFew, 1.5, 'µs');
+  const [inFew, inMany] = [few, many].map(timeOneEpic) as [number, number];
+  report(`an epic on a board of ${MANY} against ${FEW}`, inMany, inFew, 1.5, 'µs');
 }
 
 /** A project with this many items, every tenth an epic with the nine tasks after it. */
@@ -61,6 +63,15 @@ async function board(items: number): Promise<number> {
     if (entityType === 'epic') parentEpicId = taskId;
   }
   return projectId;
+}
+
+/** Microseconds to read one epic with its tasks. */
+function timeOneEpic(projectId: number): number {
+  const epicId = selectProjectBacklog(service.getDb(), projectId)[0]!.id;
+  const readOften = () => {
+    for (let reads = 0; reads < 1000; reads++) selectTaskById(service.getDb(), epicId);
+  };
+  return median(repeat(5, () => time(readOften)));
 }
 
 function countStatements(projectId: number): number {

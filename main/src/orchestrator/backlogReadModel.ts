@@ -47,10 +47,16 @@ export function selectProjectBacklog(
   { includeExperimentTagged = false } = {},
 ): BacklogTaskItem[] {
   const list = projectId === null ? ofAllProjects : ofProject;
-  const complete = itemCompleter(db, projectId);
+  const overlays = readOverlays(db);
+  const dependencies = loadProjectDependencyOverlays(db, projectId);
   const items = list(db)
     .all({ projectId, includeExperimentTagged: includeExperimentTagged ? 1 : 0 })
-    .map(({ json }) => complete(JSON.parse(json)));
+    .map(({ json }) => {
+      const item = toItem(JSON.parse(json), overlays);
+      return item.type === 'task'
+        ? Object.assign(item, dependencies.get(item.id) ?? foldDependencyRows([]))
+        : item;
+    });
   const epicIds = new Set(items.filter(({ type }) => type === 'epic').map(({ id }) => id));
   const tasksOf = groupedBy(items, ({ parent_epic_id: id }) => (id !== null && epicIds.has(id) ? id : null));
   const topLevel = tasksOf.get(null) ?? [];
@@ -66,12 +72,12 @@ const tasksOfEpic = statement<[{ id: string }], ItemRow>(
 export function selectTaskById(db: DatabaseLike, id: string): BacklogTaskItem | null {
   const row = entityById(db).get({ id });
   if (!row) return null;
-  if (row.type === 'epic') {
-    const complete = itemCompleter(db, row.project_id);
-    return withTasks(complete(row), tasksOfEpic(db).all({ id }).map(complete));
-  }
-  const item = toItem(row, readOverlays(db, row));
-  return row.type === 'task' ? { ...item, ...loadTaskDependencyOverlay(db, id) } : item;
+  const item = completeRow(db, row);
+  if (row.type !== 'epic') return item;
+  const tasks = tasksOfEpic(db)
+    .all({ id })
+    .map((task) => completeRow(db, task));
+  return withTasks(item, tasks);
 }
 
 const ideaWithFamily = statement<[{ id: string }], ItemRow>(
@@ -90,14 +96,16 @@ const ideaWithFamily = statement<[{ id: string }], ItemRow>(
 
 /** What has become of an idea: its epics with their tasks, then the tasks that stand directly under it. */
 export function selectIdeaDecomposition(db: DatabaseLike, ideaId: string): BacklogTaskItem | null {
-  const rows = ideaWithFamily(db).all({ id: ideaId });
-  const ideaRow = rows.find(({ type }) => type === 'idea');
-  if (!ideaRow) return null;
-  const items = groupedBy(rows.map(itemCompleter(db, ideaRow.project_id)), ({ type }) => type);
+  const family = ideaWithFamily(db)
+    .all({ id: ideaId })
+    .map((row) => completeRow(db, row));
+  const items = groupedBy(family, ({ type }) => type);
+  const [idea] = items.get('idea') ?? [];
+  if (!idea) return null;
   const tasksOf = groupedBy(items.get('task') ?? [], (task) => task.parent_epic_id);
   const epics = (items.get('epic') ?? []).map((epic) => withTasks(epic, tasksOf.get(epic.id)));
   const children = [...epics, ...(tasksOf.get(null) ?? [])];
-  return { ...items.get('idea')![0]!, children, childCount: children.length };
+  return { ...idea, children, childCount: children.length };
 }
 
 /** One decomposition for each idea of the run, in the order in which the run has them. */
@@ -136,15 +144,10 @@ function isIdeaAttachment(value: unknown): value is IdeaAttachment {
   );
 }
 
-/** Reads all that other tables say about the project's entities, and answers how to make an item of a row. */
-function itemCompleter(db: DatabaseLike, projectId: number | null): (row: ItemRow) => BacklogTaskItem {
-  const overlays = readOverlays(db);
-  const dependencies = loadProjectDependencyOverlays(db, projectId);
-  return (row) => {
-    const item = toItem(row, overlays);
-    if (row.type === 'task') Object.assign(item, dependencies.get(row.id) ?? foldDependencyRows([]));
-    return item;
-  };
+/** For a few rows: each is looked up alone, so the rest of the project costs nothing. */
+function completeRow(db: DatabaseLike, row: ItemRow): BacklogTaskItem {
+  const item = toItem(row, readOverlays(db, row));
+  return row.type === 'task' ? Object.assign(item, loadTaskDependencyOverlay(db, row.id)) : item;
 }
 
 function withTasks(epic: BacklogTaskItem, tasks: BacklogTaskItem[] = []): BacklogTaskItem {
