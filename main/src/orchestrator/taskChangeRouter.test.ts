@@ -106,6 +106,13 @@ test('a listener that fails neither undoes a change nor keeps others from hearin
   expect(errors).toHaveBeenCalled();
 });
 
+test('a change that is stored is never told to have failed, even when the program ends over it', async () => {
+  const task = await board.add('task', { parentEpicId: await board.add('epic') });
+  taskChangeEvents.once(TASK_ALL_CHANNEL, () => board.db.close());
+  const done = apply({ actor: 'user', taskId: task, stageId: board.stage(9) });
+  await expect(done).resolves.toMatchObject({ taskId: task, event: { seq: 2 } });
+});
+
 test('a stamp keeps the stage, and reopening a finished task is remembered', async () => {
   const idea = await board.add('idea');
   const heard = listen();

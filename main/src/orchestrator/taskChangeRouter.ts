@@ -1,4 +1,4 @@
-import PQueue from 'p-queue';
+import type PQueue from 'p-queue';
 import {
   type BacklogEntityType,
   ORCHESTRATOR_ACTOR,
@@ -6,13 +6,14 @@ import {
   TaskChangeError,
 } from '../../../shared/types/backlog';
 import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
+import { SerialQueues } from '../utils/serialQueues';
 import { announce, selectAnnouncedItem } from './backlog/announcements';
 import type { DeleteEntity, TaskChange, TaskChangeResult, WrittenChange } from './backlog/changes';
 import { collectDrafts, deleteWithFamily } from './backlog/deletion';
 import { findEntityById } from './backlog/entityTable';
 import { isLiveExperimentSeed } from './backlog/experimentSandbox';
 import { type ArmEntities, sweepArm } from './backlog/experimentSweep';
-import { followChange, followDeletion } from './backlog/followUps';
+import { attempt, followChange, followDeletion } from './backlog/followUps';
 import { hasLiveRun, isRunLive } from './backlog/liveRuns';
 import type { BacklogNeighbours } from './backlog/neighbours';
 import { awaitsPlanApproval } from './backlog/planGate';
@@ -49,7 +50,7 @@ export type { BacklogNeighbours } from './backlog/neighbours';
  */
 export class TaskChangeRouter {
   private static instance: TaskChangeRouter | undefined;
-  private readonly queues = new Map<number, PQueue>();
+  private readonly queues = new SerialQueues<number>();
   readonly logger: LoggerLike;
 
   constructor(
@@ -76,7 +77,10 @@ export class TaskChangeRouter {
       this.announceChange(projectId, change.actor, committed);
       return committed;
     });
-    if (written.action) await followChange(this, projectId, written);
+    if (written.action)
+      await attempt(this, `what follows from a change of ${written.result.taskId}`, () =>
+        followChange(this, projectId, written),
+      );
     return written.result;
   }
 
@@ -98,7 +102,9 @@ export class TaskChangeRouter {
       }
       return written.deleted;
     });
-    await followDeletion(this, projectId, request, deleted);
+    await attempt(this, `what follows from the deletion of ${taskId}`, () =>
+      followDeletion(this, projectId, request, deleted),
+    );
     return { taskId, deletedIds: deleted.map(({ id }) => id) };
   }
 
@@ -199,12 +205,7 @@ export class TaskChangeRouter {
 
   /** `onIdle` of it waits for every change that the project has been asked for. */
   _queueForProject(projectId: number): PQueue {
-    let queue = this.queues.get(projectId);
-    if (!queue) {
-      queue = new PQueue({ concurrency: 1 });
-      this.queues.set(projectId, queue);
-    }
-    return queue;
+    return this.queues.of(projectId);
   }
 
   /** Work inside must not wait for another change of the same project. */

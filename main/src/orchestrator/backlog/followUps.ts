@@ -42,7 +42,7 @@ export async function followChange(
 }
 
 /** The epics whose own stage may have to follow a task: two when the task has changed between them. */
-export function epicsToFollow(before: EntityRow | undefined, after: EntityRow): string[] {
+function epicsToFollow(before: EntityRow | undefined, after: EntityRow): string[] {
   const counting = ['parent_epic_id', 'stage_id', 'archived_at', 'approved_at'] as const;
   if (before && counting.every((column) => before[column] === after[column])) return [];
   return epicIds([before?.parent_epic_id, after.parent_epic_id]);
@@ -117,7 +117,11 @@ async function reapArtifacts(
   }
 }
 
-async function attempt({ logger }: FollowUpDeps, what: string, work: () => unknown): Promise<void> {
+export async function attempt(
+  { logger }: Pick<FollowUpDeps, 'logger'>,
+  what: string,
+  work: () => unknown,
+): Promise<void> {
   try {
     await work();
   } catch (error) {

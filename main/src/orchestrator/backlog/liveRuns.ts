@@ -6,7 +6,6 @@ import {
 } from '../../../../shared/types/backlog';
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { TERMINAL_RUN_STATUSES_SQL_IN } from '../../../../shared/workflows/runStateMachine';
-import { readIfThere } from '../../database/olderSchema';
 import { hasColumn } from '../../database/shape';
 import { statement } from '../../database/statement';
 
@@ -47,6 +46,11 @@ const runIsLive = statement<[runId: string]>(
   `SELECT 1 FROM workflow_runs WHERE id = ? AND status NOT IN ${TERMINAL_RUN_STATUSES_SQL_IN}`,
 );
 
+/** Never throws: a run that cannot be read holds nothing up. */
 export function isRunLive(db: DatabaseLike, runId: string): boolean {
-  return readIfThere(() => runIsLive(db).get(runId)) !== undefined;
+  try {
+    return runIsLive(db).get(runId) !== undefined;
+  } catch {
+    return false;
+  }
 }
