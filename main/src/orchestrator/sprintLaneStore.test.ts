@@ -96,9 +96,10 @@ test('each driver of a lane writes only what it names, and everybody hears of it
 
   const custom = { ...on, taskId: tasks[0], allowedStepIds: ['design', 'build'] };
   expect(store.updateLane({ ...custom, currentStepId: 'build' }).currentStepId).toBe('build');
-  expect(() => store.updateLane({ ...custom, currentStepId: 'deploy' })).toThrow(
-    expect.objectContaining({ code: 'bad_request' }),
-  );
+  for (const currentStepId of ['deploy', ''])
+    expect(() => store.updateLane({ ...custom, currentStepId })).toThrow(
+      expect.objectContaining({ code: 'bad_request' }),
+    );
   expect(() => store.updateLane({ ...on, taskId: 'TASK-009' })).toThrow(
     expect.objectContaining({ code: 'not_found' }),
   );
@@ -130,7 +131,9 @@ test('a lane shows the verdict on its own work, and whether it has moved on sinc
       enqueue_key: key && `${runId}:${key}`,
       ...given,
     });
-  request('1', 'TASK-001:1', { status: 'failed', failure_class: 'visual', error_message: 'A grey box' });
+  const seen = { status: 'failed', failure_class: 'visual', error_message: 'A grey box' };
+  request('1', 'TASK-001:1', { ...seen, enqueued_at: '2026-01-01T00:00:00.900Z' });
+  request('7', 'TASK-001:1', { status: 'skipped', enqueued_at: '2026-01-01T00:00:00.100Z' });
   request('2', 'TASK-001:1:bootstrap:1', { status: 'passed' });
   request('3', null, { status: 'passed', setup_proof: 1, deliverable_json: '{"taskRef":"TASK-001"}' });
   request('4', 'TASK-012:1', { status: 'passed' });

@@ -10,6 +10,7 @@ import {
   type SprintLaneChangedEvent,
 } from '../../../shared/types/sprintBatch';
 import { statement } from '../database/statement';
+import { inBackground } from '../utils/background';
 import { resolveTaskByRefOrId } from './backlog/dependencies';
 import { makeLoggerLike } from './loggerLike';
 import { emitGuarded } from './rpc/events';
@@ -174,7 +175,7 @@ export class SprintLaneStore {
   updateLane({ runId, batchId, taskId: identifier, allowedStepIds, ...fields }: LaneUpdate): SprintLane {
     const { currentStepId } = fields;
     const stepIds: readonly string[] = allowedStepIds ?? SPRINT_LANE_STEP_IDS;
-    if (currentStepId && currentStepId !== AWAITING_VERIFY_STEP && !stepIds.includes(currentStepId)) {
+    if (currentStepId !== undefined && ![...stepIds, AWAITING_VERIFY_STEP].includes(currentStepId)) {
       const reason = `"${currentStepId}" is no step of a lane; it is one of ${stepIds.join(', ')}`;
       throw new SprintLaneError('bad_request', reason);
     }
@@ -214,7 +215,10 @@ export class SprintLaneStore {
     for (const runId of selectRunIdsOfBatch(this.db, batchId)) {
       this.options.retireLaneRequests?.(runId, taskIds);
     }
-    queueMicrotask(() => this.announceToRuns(batchId, taskIds)); // by then the transaction is over
+    inBackground('[SprintLaneStore] announcing the lanes that begin anew', this.logger, async () => {
+      await null; // by then the transaction is over
+      this.announceToRuns(batchId, taskIds);
+    });
     return taskIds.length;
   }
 

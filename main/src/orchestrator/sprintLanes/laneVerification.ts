@@ -19,7 +19,7 @@ interface RequestRow {
 const requestsOfBatch = statement<[batchId: string], RequestRow>(`
   SELECT request.* FROM verification_requests request JOIN workflow_runs run ON run.id = request.run_id
   WHERE run.batch_id = ? AND request.setup_proof = 0 AND request.bootstrap_proof = 0
-  ORDER BY datetime(request.enqueued_at) DESC, request.id DESC`);
+  ORDER BY julianday(request.enqueued_at) DESC, request.id DESC`);
 
 interface VerifiedLane {
   taskId: string;
