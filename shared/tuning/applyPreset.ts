@@ -47,7 +47,7 @@ function remaining<Step extends WorkflowStep | FanOutInnerStep>(
 function patchSteps(definition: WorkflowDefinition, preset: TuningPreset): void {
   for (const phase of definition.phases) {
     for (const step of phase.steps) {
-      Object.assign(step, preset.outerStepPatches?.[stepKey(phase.id, step.id)]);
+      Object.assign(step, structuredClone(preset.outerStepPatches?.[stepKey(phase.id, step.id)]));
       for (const inner of step.fanOut?.inner ?? []) {
         Object.assign(inner, preset.innerStepPatches?.[stepKey(phase.id, step.id, inner.id)]);
       }

@@ -89,6 +89,13 @@ test('the efficient level drops whole stages and tells their work to who is left
   }
 });
 
+test('whoever derives a definition may change it without changing the next one', () => {
+  const text = materializeForLevel('planner', '{}', 'efficient');
+  const mine = resolveEffectiveDefinition('planner', '{}', 'efficient');
+  for (const step of flattenSteps(mine)) Object.assign(step.outputArtifact ?? step, { label: 'Mine' });
+  expect(materializeForLevel('planner', '{}', 'efficient')).toBe(text);
+});
+
 test('a level keeps what else is said about an agent, and prunes only the loopbacks it orphans', () => {
   const step = (id: string, loopback?: string) => ({ id, name: id, agent: 'context', loopback });
   const definition: WorkflowDefinition = {
