@@ -13,7 +13,7 @@ import { withoutAbsent } from '../../../shared/utils/withoutAbsent';
 import { statement } from '../database/statement';
 import { resolveTaskByRefOrId } from './backlog/dependencies';
 import type { EntityRow } from './backlog/entityTable';
-import { findStage, stageAt } from './backlog/stages';
+import { findStage, stageAt, stageToReturnTo } from './backlog/stages';
 import { SprintLaneError, type SprintLaneStore } from './sprintLaneStore';
 import { selectLaneRows } from './sprintLanes/laneTable';
 import type { TaskChangeRouter } from './taskChangeRouter';
@@ -145,11 +145,10 @@ export async function removeTaskFromRun(
   const { task, batchId } = found;
   if (!deps.laneStore.removeLane(batchId, task.id).removed) return refusal('already_started', taskRef);
   if (findStage(deps.db, task.stage_id)?.position === STAGE_POSITIONS.inDevelopment) {
-    const ready = stageAt(deps.db, task.board_id, STAGE_POSITIONS.readyForDevelopment);
     await deps.applyTaskChange(task.project_id, {
       actor: ORCHESTRATOR_ACTOR,
       taskId: task.id,
-      stageId: task.entry_stage_id ?? ready?.id,
+      stageId: stageToReturnTo(deps.db, task)?.id,
       kind: 'execution-stage',
     });
   }

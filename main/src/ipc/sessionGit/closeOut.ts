@@ -1,10 +1,10 @@
 /** What the backlog and the runs of a session learn once its branch is on the main branch. */
-import { DONE_POSITION, ORCHESTRATOR_ACTOR, STAGE_POSITIONS } from '../../../../shared/types/backlog';
+import { DONE_POSITION, ORCHESTRATOR_ACTOR } from '../../../../shared/types/backlog';
 import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
 import type { SprintLane } from '../../../../shared/types/sprintBatch';
 import type { DatabaseService } from '../../database';
-import { type EntityRow, findEntityById } from '../../orchestrator/backlog/entityTable';
-import { findStage, stageAt } from '../../orchestrator/backlog/stages';
+import { findEntityById } from '../../orchestrator/backlog/entityTable';
+import { findStage, stageAt, stageToReturnTo } from '../../orchestrator/backlog/stages';
 import {
   selectSessionBatchIds,
   selectSessionsOfCompletedSprints,
@@ -56,10 +56,11 @@ export async function closeOutSessionAfterLanding(
 async function settleLaneTask(db: DatabaseLike, { taskId, status }: SprintLane): Promise<boolean> {
   const task = findEntityById(db, taskId, 'task')?.row;
   if (!task) return false;
+  const isSettled = findStage(db, task.stage_id)?.is_terminal; // by hand
   const stage =
     status === 'integrated'
       ? stageAt(db, task.board_id, DONE_POSITION)
-      : status === 'failed'
+      : status === 'failed' && !isSettled
         ? stageToReturnTo(db, task)
         : null;
   if (!stage || stage.id === task.stage_id) return false;
@@ -71,15 +72,6 @@ async function settleLaneTask(db: DatabaseLike, { taskId, status }: SprintLane):
     kind: 'execution-stage',
   });
   return true;
-}
-
-/** Null for a task that somebody has settled by hand. */
-function stageToReturnTo(db: DatabaseLike, task: EntityRow) {
-  if (findStage(db, task.stage_id)?.is_terminal) return null;
-  const entry = task.entry_stage_id ? findStage(db, task.entry_stage_id) : null;
-  return entry?.board_id === task.board_id
-    ? entry
-    : stageAt(db, task.board_id, STAGE_POSITIONS.readyForDevelopment);
 }
 
 /** The finished tasks of the session's sprints that the board still shows as open. */

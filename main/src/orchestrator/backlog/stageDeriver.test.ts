@@ -85,6 +85,14 @@ describe('on the board', () => {
     expect(position(task)).toBe(6);
   });
 
+  test('the merge of a sprint finishes no task whose lane is not in it, though the run names the task', async () => {
+    const task = await board.add('task');
+    await move(task, 7);
+    sprint([task], { task_id: task, status: 'completed', outcome: 'merged' }, 'failed');
+    await board.router.recomputeTaskExecutionStage(task);
+    expect(position(task)).toBe(6);
+  });
+
   test('a finished task stays finished when its runs end', async () => {
     const task = await board.add('task');
     sprint([task], { status: 'failed' }, 'integrated');

@@ -16,7 +16,7 @@ import { statement } from '../../database/statement';
 import type { UpdateEntity } from './changes';
 import { findEntityById, type StoredEntity } from './entityTable';
 import { hasLiveRunSql } from './liveRuns';
-import { findStage, stageAt } from './stages';
+import { findStage, stageAt, stageToReturnTo } from './stages';
 
 export interface StageWriter {
   db: DatabaseLike;
@@ -54,19 +54,13 @@ const runsOfTask = statement<[{ taskId: string }], TaskRun>(`
 export async function recomputeStage(writer: StageWriter, entityId: string): Promise<void> {
   const entity = findEntityById(writer.db, entityId);
   if (!entity) throw new TaskChangeError('not_found', `task ${entityId} not found`);
-  const { board_id: boardId, stage_id: stageId, entry_stage_id: entryStageId } = entity.row;
-  if (findStage(writer.db, stageId)?.is_terminal) return; // only a person takes it from there
+  if (findStage(writer.db, entity.row.stage_id)?.is_terminal) return; // only a person takes it from there
   if (entity.type !== 'task') {
-    if (hasMergedRun(writer.db, entityId)) await moveTo(writer, entity, DONE_POSITION);
+    if (hasMergedRun(writer.db, entityId)) await moveTo(writer, entity, 'done');
     return;
   }
   const target = deriveStage(runsOfTask(writer.db).all({ taskId: entityId }));
-  if (target === 'done' || target === 'inDevelopment') await moveTo(writer, entity, STAGE_POSITIONS[target]);
-  if (target === 'entry') {
-    const entry = entryStageId ? findStage(writer.db, entryStageId) : null;
-    const position = entry?.board_id === boardId ? entry.position : STAGE_POSITIONS.readyForDevelopment;
-    await moveTo(writer, entity, position);
-  }
+  if (target) await moveTo(writer, entity, target);
 }
 
 const mergedRun = statement<[entityId: string]>(
@@ -77,8 +71,15 @@ function hasMergedRun(db: DatabaseLike, entityId: string): boolean {
   return mergedRun(db).get(entityId) !== undefined;
 }
 
-async function moveTo(writer: StageWriter, { type, row }: StoredEntity, position: number): Promise<void> {
-  const stage = stageAt(writer.db, row.board_id, position);
+async function moveTo(
+  writer: StageWriter,
+  { type, row }: StoredEntity,
+  target: keyof typeof STAGE_POSITIONS | 'entry',
+): Promise<void> {
+  const stage =
+    target === 'entry'
+      ? stageToReturnTo(writer.db, row)
+      : stageAt(writer.db, row.board_id, STAGE_POSITIONS[target]);
   if (!stage || stage.id === row.stage_id) return;
   await writer.applyChange(row.project_id, {
     actor: ORCHESTRATOR_ACTOR,
@@ -164,6 +165,6 @@ export async function recomputeEpic(writer: StageWriter, epicId: string): Promis
   const position = epic && findStage(writer.db, epic.row.stage_id)?.position;
   const { tasks, done } = epicProgress(writer.db).get(epicId)!;
   if (!epic || position === STAGE_POSITIONS.wontDo || tasks === 0) return;
-  if (tasks === done) await moveTo(writer, epic, DONE_POSITION);
-  else if (position === DONE_POSITION) await moveTo(writer, epic, STAGE_POSITIONS.readyForDevelopment);
+  if (tasks === done) await moveTo(writer, epic, 'done');
+  else if (position === DONE_POSITION) await moveTo(writer, epic, 'readyForDevelopment');
 }

@@ -1,7 +1,13 @@
 /** The stages of the boards, and who may put an entity where. */
-import { type BoardStage, ORCHESTRATOR_ACTOR, TaskChangeError } from '../../../../shared/types/backlog';
+import {
+  type BoardStage,
+  ORCHESTRATOR_ACTOR,
+  STAGE_POSITIONS,
+  TaskChangeError,
+} from '../../../../shared/types/backlog';
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { statement } from '../../database/statement';
+import type { EntityRow } from './entityTable';
 
 interface StageRow extends Omit<BoardStage, 'is_terminal' | 'hidden_by_default'> {
   is_terminal: 0 | 1;
@@ -29,6 +35,15 @@ export function findStage(db: DatabaseLike, stageId: string): BoardStage | null 
 
 export function stageAt(db: DatabaseLike, boardId: string, position: number): BoardStage | null {
   return toStage(byPosition(db).get(boardId, position));
+}
+
+/** Where a task belongs once no run works on it any more. */
+export function stageToReturnTo(
+  db: DatabaseLike,
+  { board_id, entry_stage_id }: Pick<EntityRow, 'board_id' | 'entry_stage_id'>,
+): BoardStage | null {
+  const entry = entry_stage_id ? findStage(db, entry_stage_id) : null;
+  return entry?.board_id === board_id ? entry : stageAt(db, board_id, STAGE_POSITIONS.readyForDevelopment);
 }
 
 /** In the order of the board. */
