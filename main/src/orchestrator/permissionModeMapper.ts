@@ -74,12 +74,10 @@ export function showDispatchToSprint(call: {
   toolName: string;
   toolInput: Record<string, unknown>;
 }): void {
-  // The tool has two names: agents call it by the newer one, older records by the other.
-  if (call.toolName !== 'Task' && call.toolName !== 'Agent') return;
   try {
     SprintLaneStore.getInstance().deriveLaneFromTaskDispatch(call);
   } catch {
-    // Sprints may not be there yet.
+    // A sprint that misses the call shows its task late, and there may be none.
   }
 }
 

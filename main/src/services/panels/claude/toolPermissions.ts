@@ -11,10 +11,10 @@ import {
   isAcceptEditsAutoApprovable,
   type PreToolUseHookAnswer,
   routePreToolUseThroughApprovalRouter,
+  showDispatchToSprint,
 } from '../../../orchestrator/permissionModeMapper';
 import { isToolAllowed, type PermissionRuleSet } from '../../../orchestrator/permissionRules';
 import { QuestionRouter } from '../../../orchestrator/questionRouter';
-import { SprintLaneStore } from '../../../orchestrator/sprintLaneStore';
 import { errorMessage } from '../../../utils/errorMessage';
 import { HALVORAN_MCP_TOOL_PREFIX } from './mcpServers';
 import type { OpenAsks } from './openAsks';
@@ -82,7 +82,8 @@ export function makeAutoModePreToolUseHook(gate: GateOptions): HookCallback {
     const policy = gate.policy();
     const verdict = judgeToolCall(call, policy);
     // Whoever asks a person reports the call too.
-    if (verdict !== 'person') observe(gate, call);
+    if (verdict !== 'person')
+      showDispatchToSprint({ runId: gate.gateId, toolName: call.toolName, toolInput: call.input });
     if (verdict !== 'agent') return carryOut(verdict, gate, input, call, signal);
     await gate.adoptMode?.(policy.mode);
     return {};
@@ -159,14 +160,6 @@ async function askQuestion(
   } catch (error) {
     logger?.error(`[${CALLER}] the question of run ${gateId} could not be asked: ${errorMessage(error)}`);
     return answer('deny', `Internal question-router error: ${errorMessage(error)}`);
-  }
-}
-
-function observe({ gateId }: GateOptions, { toolName, input }: ToolCall): void {
-  try {
-    SprintLaneStore.getInstance().deriveLaneFromTaskDispatch({ runId: gateId, toolName, toolInput: input });
-  } catch {
-    // A sprint that misses the call shows its task late, and there may be none; the call must not suffer.
   }
 }
 
