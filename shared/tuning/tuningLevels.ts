@@ -15,8 +15,6 @@ import { serializeDefinition } from './serializeDefinition';
 export const TUNING_LEVELS = ['efficient', 'standard', 'thorough', 'custom'] as const;
 export type TuningLevel = (typeof TUNING_LEVELS)[number];
 
-export const DEFAULT_TUNING_LEVEL: TuningLevel = 'standard';
-
 export function isTuningLevel(value: unknown): value is TuningLevel {
   return TUNING_LEVELS.some((level) => level === value);
 }

@@ -1,6 +1,7 @@
 /** One entry of a project's inbox, and the words in which its writers and readers speak about it. */
 import { isRecord } from '../utils/isRecord';
 import { parsedJson } from '../utils/parsedJson';
+import type { BacklogEntityType } from './backlog';
 
 export { readMarkdownSection, upsertMarkdownSection } from '../utils/annotatedSections';
 
@@ -24,10 +25,6 @@ export function isFindingPriority(value: unknown): value is FindingPriority {
   return FINDING_PRIORITIES.some((priority) => priority === value);
 }
 
-/** The backlog entities that an item may be about. */
-export const REVIEWED_ENTITY_TYPES = ['idea', 'epic', 'task'] as const;
-export type ReviewedEntityType = (typeof REVIEWED_ENTITY_TYPES)[number];
-
 /**
  * An item as everybody but its table sees it. A finding stays "pending" through its whole triage: `staged_at`
  * says that a person wants it done, `selected` that the next compound run takes it.
@@ -36,7 +33,8 @@ export interface ReviewItem {
   id: string;
   project_id: number;
   run_id: string | null;
-  entity_type: ReviewedEntityType | null;
+  /** What the item is about. */
+  entity_type: BacklogEntityType | null;
   entity_id: string | null;
   kind: ReviewItemKind;
   status: ReviewItemStatus;

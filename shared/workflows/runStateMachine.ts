@@ -38,7 +38,6 @@ export const TERMINAL_RUN_STATUSES = [
   'failed',
   'canceled',
 ] as const satisfies readonly RunStatus[];
-export type TerminalRunStatus = (typeof TERMINAL_RUN_STATUSES)[number];
 
 /** For `status IN` and `status NOT IN`. */
 export const TERMINAL_RUN_STATUSES_SQL_IN = sqlIn(TERMINAL_RUN_STATUSES);

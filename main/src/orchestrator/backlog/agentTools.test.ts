@@ -106,9 +106,7 @@ test('a run makes one sprint of the tasks that it has created', async () => {
   expect(board.item(idea).decomposed_at).not.toBeNull();
 
   const step = { task_id: 'TASK-003', status: 'running', current_step_id: 'implement' };
-  expect(await call(runId, 'update_sprint_task', step)).toMatchObject(
-    step.status ? { status: 'running' } : {},
-  );
+  expect(await call(runId, 'update_sprint_task', step)).toMatchObject({ ref: 'TASK-003', status: 'running' });
   expect((await call(runId, 'list_sprint_tasks')).tasks).toMatchObject([
     { ref: 'TASK-001', status: 'queued' },
     { ref: 'TASK-003', status: 'running', current_step_id: 'implement' },

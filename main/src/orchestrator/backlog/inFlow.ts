@@ -107,7 +107,7 @@ export function selectCarryingRuns(
 }
 
 /** Who is at work in the run: the agent of its current step, as far as that is known. */
-export function agentLabel(stepId: string | null, stepsSnapshotJson: string | null): string {
+function agentLabel(stepId: string | null, stepsSnapshotJson: string | null): string {
   if (!stepId) return 'agent';
   const steps = parsedJson(stepsSnapshotJson);
   const agent = isRecord(steps) ? steps[stepId] : null;

@@ -1,12 +1,11 @@
 /** What can be done with an inbox item, as one transaction each. */
+import { BACKLOG_ENTITY_TYPES, type BacklogEntityType } from '../../../../shared/types/backlog';
 import {
   type DecisionSurface,
   type FindingPriority,
   type FindingSeverity,
   type GateVerdict,
   isFindingPriority,
-  REVIEWED_ENTITY_TYPES,
-  type ReviewedEntityType,
   type ReviewItemAudience,
   type ReviewItemKind,
   type ReviewItemPayload,
@@ -40,7 +39,7 @@ export interface CreateReviewItem extends ChangeBy {
   blocking?: boolean;
   audience?: ReviewItemAudience;
   source?: string | null;
-  entityType?: ReviewedEntityType | null;
+  entityType?: BacklogEntityType | null;
   entityId?: string | null;
   payload?: ReviewItemPayload | null;
 }
@@ -169,7 +168,7 @@ function create(db: DatabaseLike, projectId: number, change: CreateReviewItem, n
 
 function isEntityLink(type: string | null | undefined, id: string | null | undefined): boolean {
   if (!type && !id) return true;
-  return Boolean(id) && REVIEWED_ENTITY_TYPES.some((known) => known === type);
+  return Boolean(id) && BACKLOG_ENTITY_TYPES.some((known) => known === type);
 }
 
 const writePayload = statement<[payloadJson: string, id: string]>(

@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
+import type { BacklogEntityType } from '../../../../shared/types/backlog';
 import type {
   FindingPriority,
   FindingSeverity,
-  ReviewedEntityType,
   ReviewItem,
   ReviewItemAudience,
   ReviewItemKind,
@@ -20,7 +20,7 @@ export interface ReviewItemRow {
   id: string;
   project_id: number;
   run_id: string | null;
-  entity_type: ReviewedEntityType | null;
+  entity_type: BacklogEntityType | null;
   entity_id: string | null;
   kind: ReviewItemKind;
   status: ReviewItemStatus;
@@ -51,7 +51,7 @@ export interface NewReviewItem {
   body?: string | null;
   severity?: FindingSeverity | null;
   audience?: ReviewItemAudience;
-  entityType?: ReviewedEntityType | null;
+  entityType?: BacklogEntityType | null;
   entityId?: string | null;
 }
 

@@ -1,6 +1,6 @@
-import PQueue from 'p-queue';
+import { SerialQueues } from '../../utils/serialQueues';
 
-const queues = new Map<string, PQueue>();
+const queues = new SerialQueues<string>();
 
 /** One landing at a time into each branch. A queue and no named lock, because a replay may outlast its time-out. */
 export function inLandingOrder<Result>(
@@ -8,8 +8,5 @@ export function inLandingOrder<Result>(
   branch: string,
   work: () => Promise<Result>,
 ): Promise<Result> {
-  const name = `${projectPath}\0${branch}`;
-  const queue = queues.get(name) ?? new PQueue({ concurrency: 1 });
-  queues.set(name, queue);
-  return queue.add(work);
+  return queues.of(`${projectPath}\0${branch}`).add(work);
 }
