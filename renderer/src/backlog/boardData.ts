@@ -6,11 +6,11 @@ import { queryClient } from '../data/queryClient';
 import { useLiveQuery } from '../data/useLiveQuery';
 import { readCurrentProject } from '../projects/projects';
 
-/** Every idea, epic and task of a project, side by side. */
+/** Every idea, epic and task of a project, side by side and without their long texts. */
 const itemsQuery = (projectId: number) =>
   queryOptions({
     queryKey: ['backlog', projectId],
-    queryFn: async () => flatten(await mainProcess.tasks.list.query({ projectId })),
+    queryFn: async () => flatten(await mainProcess.tasks.list.query({ projectId, withoutBodies: true })),
   });
 
 export const useBacklogItems = (projectId: number): UseQueryResult<BacklogTaskItem[]> =>
@@ -32,14 +32,26 @@ export const useStages = (projectId: number): readonly BoardStage[] =>
 const flatten = (items: readonly BacklogTaskItem[]): BacklogTaskItem[] =>
   items.flatMap(({ children = [], ...item }) => [item, ...children]);
 
+/** The item with its text, read anew with each version. */
+export function useWholeItem(item: BacklogTaskItem | undefined): BacklogTaskItem | undefined {
+  const { data } = useQuery({
+    queryKey: ['backlogItem', item?.id, item?.version],
+    queryFn: () => mainProcess.tasks.get.query({ taskId: item?.id ?? '' }),
+    enabled: item !== undefined,
+    placeholderData: (before) => (before?.id === item?.id ? before : undefined),
+  });
+  return item && data ? { ...item, body: data.body } : undefined;
+}
+
 /** What an event leaves out, the item keeps. */
 export function applyTaskChange(
   items: BacklogTaskItem[],
   { action, taskId, task }: Pick<TaskChangedEvent, 'action' | 'taskId' | 'task'>,
 ): BacklogTaskItem[] {
   if (action === 'deleted') return items.filter(({ id }) => id !== taskId);
-  if (!items.some(({ id }) => id === taskId)) return [...items, task];
-  return items.map((item) => (item.id === taskId ? { ...item, ...task } : item));
+  const told = { ...task, body: null };
+  if (!items.some(({ id }) => id === taskId)) return [...items, told];
+  return items.map((item) => (item.id === taskId ? { ...item, ...told } : item));
 }
 
 const QUIET_MS = 400;

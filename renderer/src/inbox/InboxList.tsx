@@ -1,4 +1,4 @@
-import { ArrowRight } from 'lucide-react';
+import { ArrowRight, Check } from 'lucide-react';
 import { useMemo } from 'react';
 import type { ReviewItem } from '../../../shared/types/reviews';
 import { parseTimestamp } from '../../../shared/utils/timestamps';
@@ -69,7 +69,15 @@ function ItemRow({ item, isOpen }: { item: ReviewItem; isOpen: boolean }) {
       mark={mark}
       markLabel={label}
       title={titleOf(item)}
-      meta={isFinding ? item.priority : <Ago then={parseTimestamp(item.updated_at).getTime()} />}
+      meta={
+        isFinding ? (
+          <>
+            {item.selected && <Check className="picked" role="img" aria-label="Picked" />} {item.priority}
+          </>
+        ) : (
+          <Ago then={parseTimestamp(item.updated_at).getTime()} />
+        )
+      }
       about={aboutOf(item, origin)}
       isOpen={isOpen}
       isUnseen={item.blocking && item.status === 'pending'}

@@ -43,9 +43,10 @@ export const isQuestion = ({ payload }: ReviewItem): boolean => typeof payload?.
 
 function whereFrom(item: ReviewItem, { title, asker }: AskOrigin): string {
   const waited = ago(parseTimestamp(item.created_at).getTime(), Date.now());
-  const isWaiting = item.status === 'pending' && waited !== 'now';
+  const isWaiting = item.blocking && item.status === 'pending' && waited !== 'now';
   const finder = item.kind === 'finding' ? `noticed by ${finderOf(item, asker)}` : asker;
-  return [...(item.run_id ? [title, finder] : []), isWaiting ? `waits since ${waited}` : waited].join(', ');
+  const since = isWaiting ? `waits since ${waited}` : waited;
+  return item.run_id ? `${title}, ${finder}, ${since}` : since;
 }
 
 function FindingFacts({ item: { payload } }: { item: ReviewItem }) {

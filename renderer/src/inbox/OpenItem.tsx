@@ -11,7 +11,7 @@ import { goTo } from '../frame/journey';
 import { attempt } from '../overlays/toastMessages';
 import { refsToJudge } from './asks/gateAsk';
 import { useOrigins } from './asks/useOrigins';
-import { dismiss } from './dismissals';
+import { dismiss, markDone } from './dismissals';
 import { findingActions } from './findingActions';
 import { ItemDetail, isQuestion } from './ItemDetail';
 import { ActionFoot, AnswerFoot, AnswersInPlace } from './ItemFoot';
@@ -39,7 +39,9 @@ export function OpenItem({ item }: { item: ReviewItem }) {
     disabledBecause: () => (item.blocking ? 'An agent waits for an answer to this.' : undefined),
     run: () => dismiss([item]),
   };
-  const actions = isFinding ? findingActions(item) : [];
+  const done: Action = { id: 'inbox.done', label: 'It is done', keys: 'd', run: () => markDone(item) };
+  const isTask = isWaiting && item.kind === 'human_task' && !item.blocking;
+  const actions = isFinding ? findingActions(item) : isTask ? [done] : [];
   const belongsToSession = origin.place.view === 'session';
   useActions([...actions, ...(belongsToSession ? [openSession] : []), ...(isWaiting ? [setAside] : [])]);
 

@@ -1,4 +1,4 @@
-import type { FindingPriority, ReviewItem } from '../../../shared/types/reviews';
+import type { ReviewItem } from '../../../shared/types/reviews';
 
 export interface InboxGroup {
   name: string;
@@ -9,14 +9,18 @@ export interface InboxGroup {
   items: ReviewItem[];
 }
 
-/** What waits, in the order in which it matters. */
+/** What waits, in the order in which it matters. Within a group nothing moves while one works through it. */
 export function groupWaiting(items: readonly ReviewItem[]): InboxGroup[] {
+  const calm = items.filter(({ blocking }) => !blocking);
   const groups: InboxGroup[] = [
     { name: 'Holds work up', holdsWorkUp: true, items: items.filter(({ blocking }) => blocking) },
-    { name: 'Findings', items: findings(items, false) },
-    { name: 'To be fixed', items: findings(items, true) },
-    { name: 'Only you can do it', items: others(items, ({ kind }) => kind === 'human_task') },
-    { name: 'For your information', isNews: true, items: others(items, ({ kind }) => kind !== 'human_task') },
+    { name: 'Findings', items: calm.filter(({ kind }) => kind === 'finding') },
+    { name: 'Only you can do it', items: calm.filter(({ kind }) => kind === 'human_task') },
+    {
+      name: 'For your information',
+      isNews: true,
+      items: calm.filter(({ kind }) => kind !== 'finding' && kind !== 'human_task'),
+    },
   ];
   return groups.filter((group) => group.items.length > 0);
 }
@@ -28,16 +32,3 @@ export const countWaiting = (items: readonly ReviewItem[]): number =>
 /** The newest first: what one has just settled is what one looks for. */
 export const newestFirst = (items: readonly ReviewItem[]): ReviewItem[] =>
   [...items].sort((first, second) => second.updated_at.localeCompare(first.updated_at));
-
-const others = (items: readonly ReviewItem[], belongs: (item: ReviewItem) => boolean) =>
-  items.filter((item) => !item.blocking && item.kind !== 'finding' && belongs(item));
-
-const findings = (items: readonly ReviewItem[], isStaged: boolean) =>
-  items
-    .filter(
-      ({ kind, blocking, staged_at }) => kind === 'finding' && !blocking && (staged_at !== null) === isStaged,
-    )
-    .sort((first, second) => rank(first.priority) - rank(second.priority));
-
-/** Nobody has judged it yet, so it is no more urgent than the least. */
-const rank = (priority: FindingPriority | null): number => Number((priority ?? 'P2').slice(1));

@@ -13,7 +13,8 @@ beforeEach(() => {
 });
 
 test('a person works the board', async () => {
-  const { taskId: ideaId } = await tasks.create({ projectId: 1, entityType: 'idea', title: 'Search' });
+  const idea = { projectId: 1, entityType: 'idea', title: 'Search', body: 'Long' } as const;
+  const { taskId: ideaId } = await tasks.create(idea);
   const ofIdea = { projectId: 1, originatingIdeaId: ideaId };
   const { taskId: epicId } = await tasks.create({ ...ofIdea, entityType: 'epic', title: 'Search' });
   const [first, second] = await Promise.all(
@@ -47,6 +48,8 @@ test('a person works the board', async () => {
 
   const [listed] = await tasks.list({ projectId: null });
   expect(listed).toEqual((await tasks.list({ projectId: 1 }))[0]);
+  const [brief] = await tasks.list({ projectId: 1, withoutBodies: true });
+  expect([listed?.body, brief]).toEqual(['Long', { ...listed, body: null }]);
   expect((await tasks.ideaDecomposition({ ideaId }))?.childCount).toBe(1);
   const { deletedIds } = await tasks.delete({ projectId: 1, taskId: ideaId });
   expect(deletedIds).toHaveLength(4);

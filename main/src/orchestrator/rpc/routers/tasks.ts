@@ -3,6 +3,7 @@ import {
   BACKLOG_CATEGORIES,
   BACKLOG_ENTITY_TYPES,
   BACKLOG_PRIORITIES,
+  type BacklogTaskItem,
   IDEA_SCOPES,
   TASK_EXECUTORS,
   type TaskChangedEvent,
@@ -57,8 +58,11 @@ const ofDependency = ofEntity.extend({ dependsOnTaskId: z.string() });
 /** The board as the user works it. An entity of any type goes by `taskId`. */
 export const tasksRouter = router({
   list: protectedProcedure
-    .input(anyProject)
-    .query(({ ctx, input }) => selectProjectBacklog(requireField(ctx, 'db'), input.projectId)),
+    .input(anyProject.extend({ withoutBodies: z.boolean().optional() }))
+    .query(({ ctx, input: { projectId, withoutBodies } }) => {
+      const items = selectProjectBacklog(requireField(ctx, 'db'), projectId);
+      return withoutBodies ? items.map(withoutBody) : items;
+    }),
   listStages: protectedProcedure
     .input(z.strictObject({ projectId: z.int() }))
     .query(({ ctx, input }) => selectBoardStages(requireField(ctx, 'db'), input.projectId)),
@@ -134,6 +138,11 @@ export const tasksRouter = router({
       return eventToAsyncIterable<TaskChangedEvent>(taskChangeEvents, channel, signal);
     }),
 });
+
+/** The bodies are most of a large backlog, and a board shows none. */
+function withoutBody({ children, ...item }: BacklogTaskItem): BacklogTaskItem {
+  return { ...item, body: null, ...(children && { children: children.map(withoutBody) }) };
+}
 
 function update(
   context: RpcContext,
