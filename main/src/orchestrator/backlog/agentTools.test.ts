@@ -52,6 +52,7 @@ test('a planning agent breaks an idea down, and the board has it at once', async
     depends_on: [{ ref: 'TASK-001' }],
     files: [{ path: 'src/page.ts', ownership: 'owned' }],
     ready_to_work: false,
+    draft: true,
   });
   expect(await call(runId, 'list_tasks', { task_type: 'task' })).toEqual({
     tasks: [
@@ -107,6 +108,7 @@ test('a run makes one sprint of the tasks that it has created', async () => {
 
   const step = { task_id: 'TASK-003', status: 'running', current_step_id: 'implement' };
   expect(await call(runId, 'update_sprint_task', step)).toMatchObject({ ref: 'TASK-003', status: 'running' });
+  expect(await call(runId, 'get_task', { task_id: 'TASK-003' })).not.toHaveProperty('draft');
   expect((await call(runId, 'list_sprint_tasks')).tasks).toMatchObject([
     { ref: 'TASK-001', status: 'queued' },
     { ref: 'TASK-003', status: 'running', current_step_id: 'implement' },

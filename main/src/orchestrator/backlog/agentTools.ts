@@ -65,8 +65,8 @@ export function registerBacklogTools(deps: TaskToolsDeps): void {
     access: 'read',
     upfront: true,
     description:
-      'List what is on the board. ready_to_work says that nothing has to be finished before a task. When the answer ' +
-      'has "next", call again with it for the rest.',
+      'List what is on the board. ready_to_work says that nothing has to be finished before a task, draft that ' +
+      'nobody has approved its plan yet. When the answer has "next", call again with it for the rest.',
     input: listTasksInput,
     handler: (args, caller) => listTasks(deps, args, caller),
   });

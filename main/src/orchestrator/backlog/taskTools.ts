@@ -194,6 +194,7 @@ function shortRow(item: BacklogTaskItem, labels: Map<string, string>) {
     originating_idea_id: item.originating_idea_id ?? undefined,
     parent_epic_id: item.parent_epic_id ?? undefined,
     ready_to_work: item.readyToWork,
+    draft: (item.type !== 'idea' && item.approved_at === null) || undefined,
   };
 }
 
