@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { ChevronDown } from 'lucide-react';
 import type { EffortLevel } from '../../../shared/agents/effort';
+import { runModelLabel } from '../../../shared/agents/models';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import { runtimeSupportsEffort } from '../../../shared/agents/runtimes';
 import type { ToolPanel } from '../../../shared/types/panels';
@@ -31,7 +32,8 @@ export function ChatChoices({ session, panel }: { session: Session; panel: ToolP
   const permission = isPermissionMode(session.agentPermissionMode) ? session.agentPermissionMode : inherited;
 
   const name = AGENT_PROVIDER_LABELS[provider];
-  const modelName = models.find(({ id }) => id === model.value)?.label ?? model.value;
+  const modelName =
+    models.find(({ id }) => id === model.value)?.label ?? runModelLabel(model.value, provider);
   return (
     <>
       <Choice

@@ -59,6 +59,7 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
   }, [items, away, isWriting, allAsks, session.id]);
 
   const scroller = useRef<HTMLDivElement>(null);
+  const [isOpening, holdStill] = useHoldStill();
   // oxlint-disable-next-line react/incompatible-library -- the page is built without React's compiler
   const virtualizer = useVirtualizer<HTMLDivElement, HTMLElement, string>({
     count: rows.length,
@@ -66,7 +67,7 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
     getItemKey: useCallback((index: number) => rows[index]?.key ?? String(index), [rows]),
     estimateSize: (index) => estimatedHeight(rows[index]),
     overscan: ROWS_AROUND_SCREEN,
-    anchorTo: 'end',
+    anchorTo: isOpening ? 'start' : 'end',
     followOnAppend: true,
     scrollEndThreshold: AT_END_PX,
     paddingEnd: SPACE_BELOW_PX,
@@ -85,7 +86,17 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
   const lastItem = items.at(-1);
   return (
     <>
-      <div className="chat" role="log" aria-label="Conversation" aria-live="off" tabIndex={0} ref={scroller}>
+      <div
+        className="chat"
+        role="log"
+        aria-label="Conversation"
+        aria-live="off"
+        tabIndex={0}
+        ref={scroller}
+        onClickCapture={({ target }) => {
+          if (target instanceof Element && target.closest('[aria-expanded]')) holdStill();
+        }}
+      >
         <div style={{ height: first?.start ?? 0 }} />
         {drawn.map(({ index, key }) => {
           const row = rows[index];
@@ -111,6 +122,19 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
   );
 }
 
+/** What one opens stays under the pointer, also at the end of the conversation, which else stays in sight. */
+function useHoldStill(): [isOpening: boolean, holdStill: () => void] {
+  const [isOpening, setOpening] = useState(false);
+  useEffect(() => {
+    if (!isOpening) return;
+    const timer = setTimeout(() => setOpening(false), OPENING_MS);
+    return () => clearTimeout(timer);
+  }, [isOpening]);
+  return [isOpening, () => setOpening(true)];
+}
+
+const OPENING_MS = 100;
+
 /** A hidden screen has no size, and keeps the one it had. */
 const observeWhileShown: typeof observeElementRect = (list, tell) =>
   observeElementRect(list, (rect) => rect.height > 0 && tell(rect));
@@ -134,8 +158,10 @@ function NewBelow({ rows, virtualizer }: { rows: readonly { key: string }[]; vir
   if (isAtEnd) return null;
   const count = rows.length - 1 - rows.findIndex(({ key }) => key === lastSeen);
   return (
-    <Button className="below" isSmall onClick={() => virtualizer.scrollToEnd()}>
-      {count > 0 && count < rows.length ? `${count} new` : 'To the end'}
-    </Button>
+    <div className="below">
+      <Button isSmall onClick={() => virtualizer.scrollToEnd()}>
+        {count > 0 && count < rows.length ? `${count} new` : 'To the end'}
+      </Button>
+    </div>
   );
 }

@@ -4,7 +4,6 @@ import { Counts } from '../components/basics/Counts';
 import { WorkLine } from '../components/chat/WorkLine';
 import { duration } from '../components/time';
 import { toolCallInWords } from '../inbox/asks/toolCall';
-import { ToolSubject } from '../inbox/ToolSubject';
 import { deedOf } from './deeds';
 import type { WorkItem } from './foldTurn';
 import { isOpenCall } from './transcript';
@@ -76,14 +75,26 @@ function Details({ calls, thoughts }: Pick<WorkItem, 'calls' | 'thoughts'>) {
 
 function CallDetails({ call }: { call: ToolCall }) {
   const { input, name, result, childToolCalls = [] } = call;
+  const isChange = deedOf(call).kind === 'change';
   const { subject } = toolCallInWords(name, input);
+  // Which file it was stands above its lines, and that it was changed is no news.
+  const shown = isChange ? subject.replace(/^.*\n/, '') : subject;
+  const answer = isChange && call.status === 'success' ? undefined : result?.content;
   return (
-    <div className="call">
+    <div>
       <p>
         <Pieces pieces={pastWork([call]).pieces} />
       </p>
-      {subject && <ToolSubject text={subject} />}
-      {result?.content && <pre className="tail">{result.content}</pre>}
+      {shown && (
+        <pre className="tail" tabIndex={0}>
+          {shown}
+        </pre>
+      )}
+      {answer && (
+        <pre className="tail" tabIndex={0}>
+          {answer}
+        </pre>
+      )}
       {childToolCalls.map((child) => (
         <p key={child.id}>
           <Pieces pieces={pastWork([child]).pieces} />

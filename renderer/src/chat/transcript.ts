@@ -80,6 +80,15 @@ export class Transcript {
     return this.shown;
   };
 
+  /** All calls of the agent itself, oldest first. */
+  calls(): ToolCall[] {
+    return this.turns.flatMap(({ messages }) =>
+      messages.flatMap(({ segments }) =>
+        segments.flatMap((segment) => (segment.type === 'tool_call' ? segment.tool : [])),
+      ),
+    );
+  }
+
   /** The newest page anew. What the agent said before the answer is in it, so that is dropped until then. */
   async readAgain(): Promise<void> {
     try {

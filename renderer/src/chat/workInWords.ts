@@ -54,7 +54,7 @@ const PAST: { [Kind in Deed['kind']]: (deeds: DeedOf<Kind>[], output: string) =>
     const outcome = testOutcome(output);
     return [
       { text: 'Ran ' },
-      ...named(commands.map(firstLine), 2, 'commands'),
+      ...named(commands.map(shorten), 2, 'commands'),
       { text: repeated + (outcome ? `, ${outcome}` : '') },
     ];
   },
@@ -70,14 +70,19 @@ const PAST: { [Kind in Deed['kind']]: (deeds: DeedOf<Kind>[], output: string) =>
     more.length > 0
       ? [{ text: `${more.length + 1} helpers finished` }]
       : [{ text: `${first?.helper} finished ` }, { text: first?.task ?? '', isName: true }],
-  ask: (deeds) => [
-    { text: 'Asked ' },
-    ...named(
-      deeds.map(({ question }) => question),
-      1,
-      'questions',
-    ),
-  ],
+  ask: (deeds, output) => {
+    // The agent reads each question with its answer: "Which one?"="The first".
+    const answers = [...output.matchAll(/"="([^"]*)"/g)].map(([, answer]) => answer);
+    return [
+      { text: 'Asked ' },
+      ...named(
+        deeds.map(({ question }) => question),
+        1,
+        'questions',
+      ),
+      { text: answers.length > 0 ? ` ${answers.join(', ')}` : '' },
+    ];
+  },
   use: (deeds) => {
     const [{ tool, of } = { tool: '' }] = deeds;
     const isOne = deeds.every((deed) => deed.tool === tool);
@@ -100,7 +105,7 @@ export function presentWork(call: ToolCall): Piece[] {
     case 'change':
       return doing(deed.isNew ? 'Writing' : 'Editing', deed.files[0]);
     case 'run':
-      return doing('Running', firstLine(deed.command));
+      return doing('Running', shorten(deed.command));
     case 'commit':
       return doing('Committing', deed.subject);
     case 'delegate': {
@@ -145,5 +150,13 @@ function sentence(parts: readonly (Piece[] | false)[]): Piece[] {
 
 const WORDS = ['', 'once', 'twice', 'three times', 'four times'];
 const times = (count: number): string => WORDS[count] ?? `${count} times`;
-const firstLine = (text: string): string => text.split('\n')[0] ?? '';
+
+/** The beginning of a command. What came of it stands behind, and must not be pushed out of sight. */
+function shorten(command: string): string {
+  const [line = ''] = command.split('\n');
+  return line.length > LONGEST_COMMAND ? `${line.slice(0, LONGEST_COMMAND)}…` : line;
+}
+
+const LONGEST_COMMAND = 60;
+
 const distinct = (names: readonly string[]): string[] => [...new Set(names)];

@@ -5,13 +5,16 @@ import { AskRailGroup } from '../asks/AskRailGroup';
 import { Button } from '../components/basics/Button';
 import { classes } from '../components/classes';
 import { StartField } from '../components/rail/StartField';
+import { useDraft } from '../data/useDraft';
 import type { Door, Feature, View } from '../features';
 import { openPalette } from '../overlays/palette/Palette';
 import { toggle, usePlace } from './journey';
+import { START_DRAFT } from './startDraft';
 import { watchAim } from './useCalm';
 
 /** What everybody is doing, with those who need the person on top. */
 export function Rail({ features }: { features: readonly Feature[] }) {
+  const [draft] = useDraft(START_DRAFT);
   const watch = useCallback((rail: HTMLElement | null) => (rail ? watchAim(rail) : undefined), []);
   return (
     <nav className="rail" aria-label="Sessions" data-region tabIndex={-1} ref={watch}>
@@ -22,7 +25,7 @@ export function Rail({ features }: { features: readonly Feature[] }) {
           <span className="unseen">Find anything</span>
         </Button>
       </div>
-      <StartField onOpen={() => performShortcut('newSession')} />
+      <StartField draft={draft} onOpen={() => performShortcut('newSession')} />
       <div className="rail-scroll">
         <AskRailGroup />
         {slots(features, 'RailGroups')}

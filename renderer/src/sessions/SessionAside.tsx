@@ -1,4 +1,129 @@
+import { useQuery } from '@tanstack/react-query';
+import { useContext } from 'react';
+import type { ToolPanel } from '../../../shared/types/panels';
+import type { Session } from '../../../shared/types/session';
+import { isTerminalChat } from '../chat/panelState';
+import { planOf } from '../chat/plan';
+import { transcriptOf, useTranscript } from '../chat/useTranscript';
+import { Counts } from '../components/basics/Counts';
+import { Line } from '../components/basics/Line';
+import { openEnvelope } from '../data/answers';
+import { mainProcess } from '../data/mainProcess';
+import { FeaturesContext } from '../frame/FeaturesContext';
 import type { Place } from '../frame/place';
-export function SessionAside(_: { place: Place }) {
-  return null;
+import { useChanges } from '../review/diff/changeQueries';
+import { totalOf } from '../review/diff/changes';
+import { showChange } from '../review/diff/openChanges';
+import { usePanels } from './panels';
+import { isBusy } from './railGroups';
+import { useSession } from './sessionStore';
+
+/** What is known about the session, or what belongs to its open tab. */
+export function SessionAside({ place }: { place: Place }) {
+  const session = useSession(place.item);
+  const panels = usePanels(place.item ?? '').data ?? [];
+  const views = useContext(FeaturesContext).flatMap(({ sessionTabs = [] }) => sessionTabs);
+  if (!session) return null;
+  const TabAside = views.find(({ id }) => id === place.tab)?.Aside;
+  if (TabAside) return <TabAside session={session} />;
+  const chats = panels.filter(({ type }) => type === 'claude');
+  const chat = chats.find(({ id }) => id === place.tab) ?? chats[0];
+  return (
+    <>
+      {chat && !isTerminalChat(chat, session) && <Plan key={chat.id} chat={chat} />}
+      <ChangedFiles session={session} />
+      <Cost session={session} />
+    </>
+  );
 }
+
+const MARKS = { done: 'done', current: 'run', open: 'wait' } as const;
+
+function Plan({ chat }: { chat: ToolPanel }) {
+  useTranscript(chat.id); // draws anew when the agent goes on
+  const steps = planOf(transcriptOf(chat.id).calls());
+  if (steps.length === 0) return null;
+  const done = steps.filter(({ state }) => state === 'done').length;
+  return (
+    <section>
+      <h2 className="h4">
+        Plan{' '}
+        <span className="grow">
+          {done} of {steps.length}
+        </span>
+      </h2>
+      {steps.map(({ id, text, state }) => (
+        <Line key={id} mark={MARKS[state]} isOver={state === 'done'} isCurrent={state === 'current'}>
+          {text}
+        </Line>
+      ))}
+    </section>
+  );
+}
+
+function ChangedFiles({ session }: { session: Session }) {
+  const { data: changes } = useChanges(session);
+  const files = changes?.groups.flatMap((group) => group.changes) ?? [];
+  if (!changes || files.length === 0) return null;
+  const { additions, deletions } = totalOf(changes.groups);
+  return (
+    <section>
+      <h2 className="h4">
+        Changes{' '}
+        <span className="grow">
+          {files.length} {files.length === 1 ? 'file' : 'files'}
+        </span>
+        <span>
+          <Counts added={additions} removed={deletions} />
+        </span>
+      </h2>
+      {files.slice(0, SHOWN_FILES).map((file) => (
+        <button
+          key={file.id}
+          type="button"
+          className="line-link"
+          title={file.path}
+          onClick={() => showChange(session.id, file.path)}
+        >
+          <Line meta={<Counts added={file.additions} removed={file.deletions} />}>{file.name}</Line>
+        </button>
+      ))}
+      {files.length > SHOWN_FILES && <p className="dim">and {files.length - SHOWN_FILES} more</p>}
+    </section>
+  );
+}
+
+const SHOWN_FILES = 12;
+
+const READ_AGAIN_MS = 10_000;
+
+function Cost({ session }: { session: Session }) {
+  const sessionId = session.id;
+  const { data } = useQuery({
+    queryKey: ['statistics', sessionId, session.status],
+    queryFn: async () => openEnvelope(await mainProcess.sessions.getStatistics.query({ sessionId })),
+    refetchInterval: isBusy(session) && READ_AGAIN_MS,
+    placeholderData: (before) => before,
+  });
+  if (!data) return null;
+  const { input, output, cacheRead, cacheCreation } = data.tokens;
+  const read = input + cacheRead + cacheCreation;
+  if (read + output === 0) return null;
+  return (
+    <section>
+      <h2 className="h4">Cost</h2>
+      <dl className="kv">
+        <dt>Tokens</dt>
+        <dd>
+          {inThousands(read + output)}
+          {read > 0 && `, ${Math.round((cacheRead / read) * 100)}% cached`}
+        </dd>
+      </dl>
+    </section>
+  );
+}
+
+const inThousands = (count: number): string =>
+  new Intl.NumberFormat('en', { notation: 'compact', maximumSignificantDigits: 3 })
+    .format(count)
+    .toLowerCase();

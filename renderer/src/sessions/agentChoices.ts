@@ -9,7 +9,10 @@ const PERMISSIONS: Record<PermissionMode, { label: string; about: string }> = {
   default: { label: 'Ask first', about: 'Before it changes anything or runs a command.' },
   acceptEdits: { label: 'Accept edits', about: 'It changes files freely. Commands still ask.' },
   auto: { label: 'Auto', about: 'Only what looks risky asks.' },
-  dontAsk: { label: "Don't ask", about: 'It does what it finds right.' },
+  dontAsk: {
+    label: "Don't ask",
+    about: 'Claude then does only what its own settings allow. Other agents do everything.',
+  },
 };
 
 /** What an agent may do by itself. */

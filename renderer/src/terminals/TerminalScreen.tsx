@@ -1,6 +1,7 @@
 import { FitAddon } from '@xterm/addon-fit';
 import { Terminal } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
+import './terminals.css';
 import { type RefObject, useContext, useEffect, useRef } from 'react';
 import { PaceContext, useValue } from '../data/store';
 import { theme } from '../frame/theme';
@@ -65,5 +66,5 @@ export function TerminalScreen({ label, source, terminalRef }: TerminalScreenPro
     if (isVisible) terminal.current?.focus();
   }, [isVisible]);
 
-  return <div className="terminal" data-keyboard="terminal" ref={place} />;
+  return <div className="terminal-screen" data-keyboard="terminal" ref={place} />;
 }

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import './terminals.css';
 
 /** Heads the sheet of a terminal or a log: what it is, where it works, what can be done with it. */
 export function ToolHead({

@@ -1,9 +1,10 @@
 import { ChevronDown } from 'lucide-react';
-import type { KeyboardEvent, ReactNode } from 'react';
+import type { ClipboardEvent, KeyboardEvent, ReactNode } from 'react';
 import type { Action } from '../../actions/action';
 import { ChoiceList, type ChoiceListProps } from '../../overlays/ChoiceMenu';
 import { Dialog } from '../../overlays/Dialog';
 import { Button } from '../basics/Button';
+import { EntryError } from '../basics/EntryError';
 
 interface StartDialogProps {
   isOpen: boolean;
@@ -12,6 +13,11 @@ interface StartDialogProps {
   onWrite: (draft: string) => void;
   /** Agent, model, effort, permission, place. */
   options: ReactNode;
+  /** What goes with the text. */
+  files?: ReactNode;
+  onPaste?: (event: ClipboardEvent) => void;
+  /** Why it did not start the last time. */
+  refusal?: string;
   /** What else can be made of the text. */
   others?: readonly Action[];
   disabledBecause?: string;
@@ -40,7 +46,14 @@ export function StartDialog(props: StartDialogProps) {
         value={draft}
         onChange={({ currentTarget }) => onWrite(currentTarget.value)}
         onKeyDown={startOnEnter}
+        onPaste={props.onPaste}
       />
+      {props.files && <div className="start-files">{props.files}</div>}
+      {props.refusal && (
+        <div className="start-files">
+          <EntryError>{props.refusal}</EntryError>
+        </div>
+      )}
       <div className="opts">{options}</div>
       <div className="dialog-foot">
         {others.map(({ id, label, icon, disabledBecause: reason, run }) => (

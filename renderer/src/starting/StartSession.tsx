@@ -1,0 +1,112 @@
+import { FolderPlus, Paperclip } from 'lucide-react';
+import { useRef, useState } from 'react';
+import { providerForRuntime, runtimeSupportsEffort } from '../../../shared/agents/runtimes';
+import { AttachedFiles, FileInput } from '../chat/AttachedFiles';
+import { withFiles } from '../chat/attachments';
+import { useAttachments } from '../chat/useAttachments';
+import { StartDialog, StartOption } from '../components/start/StartDialog';
+import { reasonOf } from '../data/answers';
+import { useValue, Value } from '../data/store';
+import { useDraft } from '../data/useDraft';
+import { goTo } from '../frame/journey';
+import { START_DRAFT } from '../frame/startDraft';
+import { addProjectAction } from '../projects/ProjectMenu';
+import { useCurrentProject } from '../projects/projects';
+import { effortChoices, PERMISSION_CHOICES, useModelChoices } from '../sessions/agentChoices';
+import { startSession } from './startSession';
+import { useAgentChoices, useStartChoices, useWorkplaces } from './useStartChoices';
+
+export const isStarting = new Value(false);
+
+/** Files wait under this name until there is a session that they belong to. */
+const PENDING_OWNER = `pending_${Date.now().toString(36)}`;
+
+/** One sentence, and an agent begins. */
+export function StartSession() {
+  const project = useCurrentProject();
+  const [draft, write] = useDraft(START_DRAFT);
+  const files = useAttachments(START_DRAFT, PENDING_OWNER);
+  const fileInput = useRef<HTMLInputElement>(null);
+  const [choices, choose, forgetChoices] = useStartChoices();
+  const [refusal, setRefusal] = useState<string>();
+  const provider = providerForRuntime(choices.runtime);
+  const efforts = runtimeSupportsEffort(choices.runtime) ? effortChoices(provider) : [];
+
+  const start = async (staysHere: boolean) => {
+    if (!project) return;
+    isStarting.set(false);
+    setRefusal(undefined);
+    write('');
+    files.clear();
+    try {
+      const item = await startSession({ ...choices, projectId: project.id }, withFiles(draft, files.paths));
+      forgetChoices();
+      if (!staysHere) goTo({ view: 'session', item });
+    } catch (error) {
+      write(draft); // nothing is lost
+      setRefusal(reasonOf(error));
+      isStarting.set(true);
+    }
+  };
+
+  return (
+    <StartDialog
+      isOpen={useValue(isStarting)}
+      onClose={() => isStarting.set(false)}
+      draft={draft}
+      onWrite={write}
+      onPaste={files.onPaste}
+      refusal={refusal}
+      disabledBecause={project ? undefined : 'Add a project first.'}
+      onStart={() => void start(false)}
+      onStartAndStay={() => void start(true)}
+      others={
+        project
+          ? [{ id: 'start.attach', label: 'Attach', icon: Paperclip, run: () => fileInput.current?.click() }]
+          : [{ ...addProjectAction, icon: FolderPlus }]
+      }
+      files={
+        <>
+          <AttachedFiles {...files} />
+          <FileInput inputRef={fileInput} add={files.add} />
+        </>
+      }
+      options={
+        <>
+          <StartOption
+            label="Agent"
+            choices={useAgentChoices()}
+            value={choices.runtime}
+            onChange={(runtime) => choose({ runtime, model: 'auto', effort: 'auto' })}
+          />
+          <StartOption
+            label="Model"
+            choices={useModelChoices(provider)}
+            value={choices.model}
+            onChange={(model) => choose({ model })}
+          />
+          {efforts.length > 0 && (
+            <StartOption
+              label="Effort"
+              choices={efforts}
+              value={choices.effort}
+              onChange={(effort) => choose({ effort })}
+            />
+          )}
+          <StartOption
+            label="Permission"
+            choices={PERMISSION_CHOICES}
+            value={choices.permissionMode}
+            onChange={(permissionMode) => choose({ permissionMode })}
+          />
+          <StartOption
+            label="Works in"
+            choices={useWorkplaces(project?.id)}
+            value={choices.place}
+            onChange={(place) => choose({ place })}
+          />
+        </>
+      }
+    />
+  );
+}

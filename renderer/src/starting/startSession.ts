@@ -1,0 +1,63 @@
+import type { EffortLevel } from '../../../shared/agents/effort';
+import { type AgentRuntime, providerForRuntime } from '../../../shared/agents/runtimes';
+import type { PermissionMode } from '../../../shared/types/permissionMode';
+import type { QuickSession } from '../../../shared/types/quickSession';
+import { firstChat, sendToChat } from '../chat/sending';
+import { openEnvelope } from '../data/answers';
+import { mainProcess } from '../data/mainProcess';
+import { AUTO } from '../sessions/agentChoices';
+import { branchNameOf, titleOf } from './sessionName';
+
+/** How a new session begins. */
+export interface SessionStart {
+  projectId: number;
+  runtime: AgentRuntime;
+  model: string;
+  effort: EffortLevel | typeof AUTO;
+  permissionMode: PermissionMode;
+  place: Workplace;
+}
+
+/** A worktree of its own, from the project's current branch or from the one named behind the colon. */
+export type Workplace = 'worktree' | `worktree:${string}` | 'in-place';
+
+/** Makes the session and hands the agent its first message. Without one the session waits for it. */
+export async function startSession(start: SessionStart, prompt: string): Promise<string> {
+  const title = titleOf(prompt);
+  const session = await createSession(start, title);
+  if (!title) return session.sessionId;
+  openEnvelope(await mainProcess.sessions.rename.mutate({ sessionId: session.sessionId, newName: title }));
+  const panelId = session.claudePanelId ?? (await firstChat(session.sessionId));
+  if (start.effort !== AUTO)
+    openEnvelope(await window.desktopApi.claudePanels.setEffort(panelId, start.effort));
+  await sendToChat(panelId, prompt);
+  return session.sessionId;
+}
+
+async function createSession(start: SessionStart, title: string): Promise<QuickSession> {
+  const { projectId, runtime, model, effort, permissionMode, place } = start;
+  const [worktreeMode, baseBranch] = splitPlace(place);
+  const isTerminal = runtime === 'claude-interactive' || runtime.endsWith('-pty');
+  return openEnvelope(
+    await window.desktopApi.sessions.createQuick({
+      projectId,
+      branchName: branchNameOf(title) || undefined,
+      baseBranch,
+      worktreeMode,
+      agentProvider: providerForRuntime(runtime),
+      agentRuntime: runtime,
+      substrate: isTerminal ? 'interactive' : 'sdk',
+      agentModel: model === AUTO ? undefined : model,
+      agentPermissionMode: permissionMode,
+      claudeConfig: {
+        ...(model !== AUTO && { model }),
+        ...(effort !== AUTO && { reasoningEffort: effort }),
+      },
+    }),
+  );
+}
+
+function splitPlace(place: Workplace): ['worktree' | 'in-place', string | undefined] {
+  if (place === 'in-place' || place === 'worktree') return [place, undefined];
+  return ['worktree', place.slice('worktree:'.length)];
+}

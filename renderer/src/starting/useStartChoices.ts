@@ -1,0 +1,117 @@
+import { useQuery } from '@tanstack/react-query';
+import { useState } from 'react';
+import { isAnyEffortLevel } from '../../../shared/agents/effort';
+import {
+  AGENT_PROVIDER_LABELS,
+  type AgentProvider,
+  applyVeskProviderGate,
+  resolveAgentProviderAccess,
+} from '../../../shared/agents/providers';
+import {
+  type AgentRuntime,
+  isAgentRuntime,
+  providerForRuntime,
+  runtimesWithCapability,
+} from '../../../shared/agents/runtimes';
+import type { AppConfig } from '../../../shared/types/config';
+import {
+  QUICK_RUN_TYPE_KEY,
+  resolveRunTypeLaunchDefaults,
+  runTypeDefault,
+} from '../../../shared/types/sessionDefaults';
+import { openEnvelope } from '../data/answers';
+import { useSettings } from '../data/useSettings';
+import type { MenuChoice } from '../overlays/ChoiceMenu';
+import { AUTO } from '../sessions/agentChoices';
+import type { SessionStart, Workplace } from './startSession';
+
+type Choices = Omit<SessionStart, 'projectId'>;
+
+/** What a session starts with when the person changes nothing, and what they have changed for this one. */
+export function useStartChoices(): [Choices, (change: Partial<Choices>) => void, forget: () => void] {
+  const settings = useSettings();
+  const [changes, setChanges] = useState<Partial<Choices>>({});
+  const choices = { ...usualChoices(settings), ...changes };
+  const change = (next: Partial<Choices>) => setChanges((before) => ({ ...before, ...next }));
+  return [choices, change, () => setChanges({})];
+}
+
+export function usualChoices(settings: Partial<AppConfig> | undefined): Choices {
+  const own = runTypeDefault(settings?.runTypeDefaults, QUICK_RUN_TYPE_KEY);
+  const { model, permissionMode, agentRuntime } = resolveRunTypeLaunchDefaults(
+    QUICK_RUN_TYPE_KEY,
+    settings?.runTypeDefaults,
+    {
+      permissionMode: settings?.defaultAgentPermissionMode,
+      model: settings?.defaultLaunchModel,
+      agentRuntime: settings?.defaultAgentRuntime,
+    },
+  );
+  // A chat, unless somebody has said that they want the agent's own terminal.
+  const wantsTerminal = (own?.substrate ?? settings?.quickSessionDefaultSubstrate) === 'interactive';
+  const mustBeTerminal = settings?.interactivePtyOnly === true;
+  const claude = wantsTerminal || mustBeTerminal ? 'claude-interactive' : 'claude-sdk';
+  return {
+    runtime: isAgentRuntime(agentRuntime) && !mustBeTerminal ? agentRuntime : claude,
+    model,
+    effort: isAnyEffortLevel(own?.reasoningEffort) ? own.reasoningEffort : AUTO,
+    permissionMode,
+    place: settings?.quickSessionWorktreeMode ?? 'worktree',
+  };
+}
+
+/** Every agent that is switched on, as a chat and in its own terminal. */
+export function useAgentChoices(): readonly MenuChoice<AgentRuntime>[] {
+  const settings = useSettings();
+  const access = applyVeskProviderGate(
+    resolveAgentProviderAccess(settings?.agentProviderAccess),
+    settings?.veskMode === true,
+  );
+  const { data: missing = [] } = useQuery({
+    queryKey: ['missingAgents'],
+    queryFn: findMissingAgents,
+    staleTime: 60_000,
+  });
+  return runtimesWithCapability('selectableInPickers')
+    .filter((runtime) => access[providerForRuntime(runtime)])
+    .map((runtime) => {
+      const provider = providerForRuntime(runtime);
+      const name = AGENT_PROVIDER_LABELS[provider];
+      const isTerminal = !runtime.endsWith('-sdk');
+      return {
+        id: runtime,
+        label: isTerminal ? `${name} in its terminal` : name,
+        disabledBecause:
+          missing.includes(provider) && !settings?.demoMode
+            ? 'It was not found on this computer.'
+            : undefined,
+      };
+    });
+}
+
+/** Only those that say so themselves; one that cannot be asked may be there. */
+async function findMissingAgents(): Promise<AgentProvider[]> {
+  const found = await Promise.all(
+    (['claude', 'codex'] as const).map(async (provider) => {
+      const answer = await window.desktopApi.providers.detect(provider);
+      return answer.success && answer.data && !answer.data.runtime.found ? provider : undefined;
+    }),
+  );
+  return found.filter((provider) => provider !== undefined);
+}
+
+/** Where the agent may work: apart from the person's own files, or on them. */
+export function useWorkplaces(projectId: number | undefined): readonly MenuChoice<Workplace>[] {
+  const { data: branches = [] } = useQuery({
+    queryKey: ['branches', projectId],
+    queryFn: async () => openEnvelope(await window.desktopApi.projects.listBranches(projectId ?? 0)),
+    enabled: projectId !== undefined,
+  });
+  return [
+    { id: 'worktree', label: 'A new worktree', about: 'Your own files stay as they are.' },
+    { id: 'in-place', label: 'The project itself', about: 'It changes the files that you have open.' },
+    ...branches
+      .filter(({ isCurrent, hasWorktree }) => !isCurrent && !hasWorktree)
+      .map(({ name }) => ({ id: `worktree:${name}` as const, label: `A worktree from ${name}` })),
+  ];
+}
