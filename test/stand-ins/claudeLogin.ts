@@ -18,6 +18,7 @@ export function claudeLoginStandIn(): string {
     path,
     `#!/bin/sh
 cd '${folder}'
+if [ "$1" = --version ]; then echo '2.1.358 (Claude Code)'; exit 0; fi
 if [ "$2" = status ]; then
   if [ -f signed-in ]; then echo '{"loggedIn": true, "email": "ada@example.com", "subscriptionType": "max"}'; exit 0; fi
   echo '{"loggedIn": false, "authMethod": "none"}'; exit 1
@@ -29,6 +30,7 @@ read -r code
 if [ "$code" != right ]; then echo 'That is not the code.'; exit 1; fi
 echo 'Login successful.'
 touch signed-in
+mkdir -p "$HOME/.claude" && echo '{}' > "$HOME/.claude/.credentials.json"
 `,
   );
   chmodSync(path, 0o755);

@@ -1,0 +1,38 @@
+import { queryOptions } from '@tanstack/react-query';
+import type { AgentProvider } from '../../../shared/agents/providers';
+import { openEnvelope } from '../data/answers';
+import { queries } from '../data/mainProcess';
+import { queryClient } from '../data/queryClient';
+
+/** What an agent's tool is called where people get it, and the command that installs it. */
+export const AGENT_TOOLS: Record<AgentProvider, { name: string; install: string; signIn: string }> = {
+  claude: {
+    name: 'Claude Code',
+    install: 'npm install -g @anthropic-ai/claude-code',
+    signIn: 'claude auth login',
+  },
+  codex: { name: 'Codex', install: 'npm install -g @openai/codex', signIn: 'codex login' },
+  omp: { name: 'OMP', install: 'npm install -g @oh-my-pi/pi-coding-agent bun', signIn: 'omp' },
+  pi: { name: 'Pi', install: 'npm install -g @earendil-works/pi-coding-agent', signIn: 'pi' },
+};
+
+/** Whether the tool is installed, and somebody signed in to it. Fails where it cannot be looked for. */
+export const toolQuery = (provider: AgentProvider) =>
+  queryOptions({
+    queryKey: ['agentTool', provider],
+    queryFn: async () => openEnvelope(await window.desktopApi.providers.detect(provider)),
+  });
+
+/** With `refresh`, git is looked for where the person's shell finds programs now. */
+export const gitQuery = queries.gitPrerequisite.detect.queryOptions({ refresh: false });
+
+/** After the person has installed something. */
+export async function lookAgain(): Promise<void> {
+  // First, since it also forgets where programs were found before.
+  const git = await queryClient.fetchQuery({
+    ...queries.gitPrerequisite.detect.queryOptions({ refresh: true }),
+    staleTime: 0,
+  });
+  queryClient.setQueryData(gitQuery.queryKey, git);
+  await queryClient.invalidateQueries({ queryKey: ['agentTool'] });
+}

@@ -1,0 +1,43 @@
+/** What a demonstration shows besides the program itself: that it is one, what to try, and the way out. */
+import { useQuery } from '@tanstack/react-query';
+import { Play } from 'lucide-react';
+import { useEffect } from 'react';
+import { z } from 'zod';
+import { Button } from '../components/basics/Button';
+import { remembered } from '../data/remembered';
+import type { Feature } from '../features';
+import { journey } from '../frame/journey';
+import { versionQuery } from '../updates/versionQuery';
+import { DemoGuide } from './DemoGuide';
+import { leaveDemo } from './enterDemo';
+import './demo.css';
+
+const useIsDemo = () => useQuery(versionQuery).data?.isDemo;
+
+/** Whether the page was last open on the sample project, whose places mean nothing elsewhere. */
+const wasDemo = remembered('wasDemo', z.boolean(), false);
+
+export const feature: Feature = {
+  views: [{ id: 'demo', Stage: DemoGuide }],
+  Meters: () =>
+    useIsDemo() ? (
+      <div className="demo-note">
+        <Play aria-hidden />
+        <span className="grow">This is the demo. Agents are scripted, and nothing is sent.</span>
+        <Button isSmall onClick={leaveDemo}>
+          Leave
+        </Button>
+      </div>
+    ) : null,
+  Background: () => {
+    const isDemo = useIsDemo();
+    useEffect(() => {
+      if (isDemo === undefined) return;
+      // Each demonstration begins anew.
+      if (isDemo || wasDemo.get())
+        journey.set({ before: [], current: isDemo ? { view: 'demo' } : undefined });
+      wasDemo.set(isDemo);
+    }, [isDemo]);
+    return null;
+  },
+};

@@ -1,0 +1,70 @@
+import { useQuery } from '@tanstack/react-query';
+import { Play } from 'lucide-react';
+import { useEffect } from 'react';
+import { performShortcut } from '../actions/keyboard';
+import { gitQuery } from '../agentTools/agentTools';
+import { Button } from '../components/basics/Button';
+import { useValue } from '../data/store';
+import { enterDemo } from '../demo/enterDemo';
+import { Dialog } from '../overlays/Dialog';
+import { useCurrentProject, useProjects } from '../projects/projects';
+import { AgentsStep } from './AgentsStep';
+import { GitStep, IdentityStep } from './GitSteps';
+import { isWelcoming } from './isWelcoming';
+import { RepositoryStep } from './RepositoryStep';
+import { useHasAgent } from './useHasAgent';
+
+/** Lies over the page until there is something to work with, or the person has closed it. */
+export function Welcome() {
+  const hasNoProject = useProjects()?.length === 0;
+  useEffect(() => {
+    if (hasNoProject) isWelcoming.set(true);
+  }, [hasNoProject]);
+  const close = () => isWelcoming.set(false);
+  return (
+    <Dialog label="First steps" className="welcome" staysOpen isOpen={useValue(isWelcoming)} onClose={close}>
+      <FirstSteps onClose={close} />
+    </Dialog>
+  );
+}
+
+function FirstSteps({ onClose }: { onClose: () => void }) {
+  const start = () => {
+    onClose();
+    setTimeout(() => performShortcut('newSession')); // once the keys belong to the page again
+  };
+  return (
+    <>
+      <div className="steps">
+        <h1>Let's get your agents to work</h1>
+        <p className="lead">
+          Each one gets its own copy of your repository. You read, answer and land what is good.
+        </p>
+        <GitStep />
+        <IdentityStep />
+        <AgentsStep />
+        <RepositoryStep />
+      </div>
+      <footer className="dialog-foot">
+        <Button look="bare" icon={Play} onClick={enterDemo}>
+          Try the demo
+        </Button>
+        <span className="dim">with a sample repository and scripted agents, nothing is sent</span>
+        <span className="grow" />
+        <Button look="main" disabledBecause={useObstacle()} onClick={start}>
+          Start
+        </Button>
+      </footer>
+    </>
+  );
+}
+
+/** The first thing that is still missing. */
+function useObstacle(): string | undefined {
+  const git = useQuery(gitQuery).data?.state;
+  const hasAgent = useHasAgent();
+  const project = useCurrentProject();
+  if (git !== 'ready') return git === 'identity' ? 'Say who signs the commits.' : 'Git is missing.';
+  if (!hasAgent) return 'Install an agent first.';
+  return project ? undefined : 'Choose a repository first.';
+}
