@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import { newsOfSessions } from './news';
+
+const tea = (status: 'running' | 'completed_unviewed' | 'error' | 'stopped') => ({
+  id: 't',
+  name: 'Tea',
+  status,
+});
+
+test.each([
+  ['finishes', tea('running'), tea('completed_unviewed'), ['notifyOnComplete']],
+  ['fails', tea('running'), tea('error'), ['notifyOnStatusChange']],
+  ['stays finished', tea('completed_unviewed'), tea('completed_unviewed'), []],
+  ['is looked at', tea('completed_unviewed'), tea('stopped'), []],
+  ['is read from the last run of the program', undefined, tea('completed_unviewed'), []],
+])('a session that %s', (_, before, now, kinds) => {
+  expect(newsOfSessions(before ? [before] : [], [now]).map(({ kind }) => kind)).toEqual(kinds);
+});

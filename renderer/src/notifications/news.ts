@@ -1,0 +1,39 @@
+import type { NotificationSettings } from '../../../shared/types/config';
+import type { Session } from '../../../shared/types/session';
+import type { Ask } from '../asks/ask';
+import type { Place } from '../frame/place';
+
+/** Something that a person wants to hear of while they are elsewhere. */
+export interface News {
+  /** The setting that switches it off. */
+  kind: Exclude<keyof NotificationSettings, 'enabled' | 'playSound'>;
+  title: string;
+  text: string;
+  place: Place;
+}
+
+export const newsOfAsks = (before: readonly Ask[], now: readonly Ask[]): News[] =>
+  now
+    .filter(({ id }) => !before.some((ask) => ask.id === id))
+    .map(({ title, asker, question, place }) => ({
+      kind: 'notifyOnWaiting',
+      title,
+      text: `${asker}: ${question}`,
+      place,
+    }));
+
+type Worker = Pick<Session, 'id' | 'name' | 'status'>;
+
+/** A session that was not there before tells nothing: it may have rested for days. */
+export function newsOfSessions(before: readonly Worker[], now: readonly Worker[]): News[] {
+  return now.flatMap(({ id, name, status }): News[] => {
+    const known = before.find((session) => session.id === id);
+    if (!known || known.status === status) return [];
+    const place = { view: 'session', item: id };
+    if (status === 'completed_unviewed') {
+      return [{ kind: 'notifyOnComplete', title: name, text: 'The work is finished.', place }];
+    }
+    if (status !== 'error') return [];
+    return [{ kind: 'notifyOnStatusChange', title: name, text: 'The agent has stopped early.', place }];
+  });
+}
