@@ -109,7 +109,12 @@ async function playMessages(
   const stop_reason = blocks.some((block) => block.type === 'tool') ? 'tool_use' : 'end_turn';
   const content = blocks.map((block, index) =>
     block.type === 'tool'
-      ? { type: 'tool_use', id: block.id ?? `toolu_${number}_${index}`, name: block.name, input: block.input }
+      ? {
+          type: 'tool_use' as const,
+          id: block.id ?? `toolu_${number}_${index}`,
+          name: block.name,
+          input: block.input,
+        }
       : block,
   );
   const message = { id: `msg_${number}`, type: 'message', role: 'assistant', model: request.body.model };
