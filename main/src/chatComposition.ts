@@ -2,10 +2,12 @@ import { type Chats, createChats, requireManager } from './ipc/chat';
 import { registerChatInputHandlers } from './ipc/chatInput';
 import { registerClaudePanelHandlers } from './ipc/claudePanel';
 import { registerHalvoranHandlers } from './ipc/halvoran';
+import { registerIdeaSessionHandler } from './ipc/ideaSession';
 import { registerPanelHandlers } from './ipc/panels';
 import { registerQuickSessionHandlers } from './ipc/quickSession';
 import type { AppServices } from './ipc/services';
 import { discardSession } from './ipc/sessionArchive';
+import type { AgentLane } from './services/panelLanes';
 import { terminalPanelManager } from './services/terminals';
 
 declare module './ipc/services' {
@@ -23,10 +25,15 @@ export function openChats(services: AppServices): void {
   services.chats = createChats({ ...services, claudePanelManager });
   registerChatInputHandlers(messaging, services);
   registerPanelHandlers(messaging, { ...services, terminalPanelManager });
-  registerQuickSessionHandlers(messaging, {
+  const quickSessions = {
     ...services,
-    requireLane: (lane) => requireManager(services, lane),
-    discardSession: (sessionId) => discardSession(services, sessionId),
+    requireLane: (lane: AgentLane) => requireManager(services, lane),
+    discardSession: (sessionId: string) => discardSession(services, sessionId),
+  };
+  registerQuickSessionHandlers(messaging, quickSessions);
+  registerIdeaSessionHandler(messaging, {
+    ...quickSessions,
+    getClaudePanelRegistrar: () => claudePanelManager,
   });
   registerHalvoranHandlers(messaging);
 }

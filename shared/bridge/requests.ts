@@ -11,6 +11,7 @@ import type {
   MessageDelivery,
   QueuedInput,
 } from '../types/conversation';
+import type { IdeaSession, OpenIdeaSessionRequest } from '../types/ideaSession';
 import type { ModelCatalog } from '../types/modelCatalog';
 import type { ToolDetection } from '../types/onboardingDetection';
 import type { CreatePanelRequest, PanelChanges, ToolPanel } from '../types/panels';
@@ -70,6 +71,8 @@ export interface Requests {
 
   /** A session in a worktree of its own, ready for its first message. */
   'sessions:create-quick': (request: QuickSessionRequest) => Answer<QuickSession>;
+  /** The idea's one session, made on the first visit. */
+  'sessions:open-idea-session': (request: OpenIdeaSessionRequest) => Answer<IdeaSession>;
   /** Says something to the session's first chat. */
   'sessions:input': (sessionId: string, text: string) => Answer<MessageDelivery>;
   /** Ends the agents in it. */
