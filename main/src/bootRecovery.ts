@@ -9,6 +9,7 @@ import { inBackground } from './utils/background';
 const RECOVERY_PASSES = [
   'approvals',
   'questions',
+  'idleReviews',
   'backlog',
   'verification',
   'runs',

@@ -3,6 +3,8 @@ import type { BootHooks } from './bootSteps';
 import { getBlockedRunIds } from './ipc/blockedRuns';
 import { managerOfLane } from './ipc/laneManagers';
 import type { AppServices } from './ipc/services';
+import { drainLegacyIdleReviewItems } from './orchestrator/legacyIdleReviewDrain';
+import { ReviewItemRouter } from './orchestrator/reviewItemRouter';
 import {
   ingestTranscript,
   makeSessionSummarizer,
@@ -56,6 +58,15 @@ export function summarizeSessions(services: AppServices): BootHooks {
   // An answer that is typed into a terminal passes nobody else who would take the question off the board.
   dispatchFacade.on('turn-start', ({ sessionId }) => databaseService.clearSessionAsk(sessionId));
   return {
+    recover: {
+      idleReviews: () =>
+        drainLegacyIdleReviewItems({
+          db: databaseService.getDb(),
+          applyReviewItem: (projectId, change) =>
+            ReviewItemRouter.getInstance().applyReviewItem(projectId, change),
+          logger,
+        }),
+    },
     pause() {
       stopListening();
       scheduler.dispose();
