@@ -7,6 +7,7 @@ import { useLiveActivities } from './activity';
 import { useLiveGitStatuses } from './gitStatus';
 import { markOf } from './railGroups';
 import { SessionAside } from './SessionAside';
+import { SessionAsks } from './SessionAsks';
 import { SessionChat } from './SessionChat';
 import { SessionDialogs } from './SessionDialogs';
 import { SessionKeys, SessionRail } from './SessionRail';
@@ -38,6 +39,7 @@ export const feature: Feature = {
     return (
       <>
         <SessionKeys />
+        <SessionAsks />
         <SessionDialogs />
       </>
     );

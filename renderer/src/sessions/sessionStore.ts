@@ -27,7 +27,7 @@ export const currentSessions = (): readonly Session[] =>
 
 export const useLiveSessions = () => useLiveQuery(sessionsQuery, hearOfSessions, applyChange);
 
-const hearOfSessions: Subscribe<Change> = ({ onStarted, onEvent }) => {
+export const hearOfSessions: Subscribe<Change> = ({ onStarted, onEvent }) => {
   const { sessions } = window.desktopApi;
   const stops = [
     sessions.onUpdated((updated) => onEvent({ updated })),

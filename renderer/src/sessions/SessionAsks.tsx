@@ -1,0 +1,86 @@
+import { queryOptions } from '@tanstack/react-query';
+import { useEffect, useMemo, useRef } from 'react';
+import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
+import type { Session } from '../../../shared/types/session';
+import type { QuickSessionRow } from '../../../shared/types/sessionSummary';
+import type { Ask } from '../asks/ask';
+import { useAskSource } from '../asks/useAsks';
+import { sendToSession } from '../chat/sending';
+import { openEnvelope } from '../data/answers';
+import { mainProcess } from '../data/mainProcess';
+import { useLiveQuery } from '../data/useLiveQuery';
+import { announce } from '../frame/announcements';
+import { isBusy } from './railGroups';
+import { hearOfSessions, useSessions } from './sessionStore';
+
+const boardQuery = queryOptions({
+  queryKey: ['quickSessions'],
+  queryFn: async () => openEnvelope(await mainProcess.sessions.listQuick.query({})),
+});
+
+/** What resting sessions want of the person: an answer that the agent asked for in passing, or help after a failure. */
+export function SessionAsks() {
+  const sessions = useSessions();
+  const { data: board } = useLiveQuery(boardQuery, hearOfSessions);
+  useAskSource(
+    'sessions',
+    useMemo(() => {
+      const byId = new Map(sessions?.map((session) => [session.id, session]));
+      const questions = (board ?? []).flatMap((row) => {
+        const session = byId.get(row.id);
+        return session && row.waitingOn && !isBusy(session) ? questionAsk(session, row, row.waitingOn) : [];
+      });
+      const failures = (sessions ?? []).filter(({ status }) => status === 'error').map(failureAsk);
+      return [...questions, ...failures];
+    }, [sessions, board]),
+  );
+  useFinishedWork(sessions);
+  return null;
+}
+
+const originOf = ({ id, name, agentProvider }: Session) => ({
+  place: { view: 'session', item: id },
+  title: name,
+  asker: AGENT_PROVIDER_LABELS[agentProvider],
+});
+
+const questionAsk = (session: Session, { idleSince }: QuickSessionRow, question: string): Ask => ({
+  ...originOf(session),
+  id: `question:${session.id}:${question}`,
+  question,
+  since: Date.parse(idleSince),
+  answers: [
+    { label: 'Answer', given: 'Answered', words: 'open' },
+    { label: 'Not now', given: 'Put aside' },
+  ],
+  reply: async ({ words }) =>
+    words
+      ? sendToSession(session, words)
+      : openEnvelope(await mainProcess.sessions.dismissAsk.mutate({ sessionId: session.id })),
+});
+
+const failureAsk = (session: Session): Ask => ({
+  ...originOf(session),
+  id: `failure:${session.id}:${session.lastActivity}`,
+  question: `${AGENT_PROVIDER_LABELS[session.agentProvider]} could not go on`,
+  about: session.error ?? 'The conversation tells why. Nothing is lost.',
+  since: Date.parse(session.lastActivity),
+  answers: [
+    { label: 'Try again', given: 'Trying again' },
+    { label: 'Leave it', given: 'Left as it is' },
+  ],
+  reply: async ({ numbers: [number] }) =>
+    number === 1
+      ? sendToSession(session, 'Go on where you stopped.')
+      : openEnvelope(await window.desktopApi.sessions.stop(session.id)),
+});
+
+/** Read out once, when a turn is over; what streams in before that is not. */
+function useFinishedWork(sessions: readonly Session[] | undefined): void {
+  const busy = useRef<ReadonlySet<string>>(new Set());
+  useEffect(() => {
+    const finished = (sessions ?? []).filter((session) => busy.current.has(session.id) && !isBusy(session));
+    busy.current = new Set((sessions ?? []).filter(isBusy).map(({ id }) => id));
+    if (finished.length > 0) announce(`Finished: ${finished.map(({ name }) => name).join(', ')}`);
+  }, [sessions]);
+}
