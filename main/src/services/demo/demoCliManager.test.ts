@@ -13,7 +13,7 @@ import { ReviewItemRouter } from '../../orchestrator/reviewItemRouter';
 import type { CliOutputEvent } from '../panels/cli/AbstractCliManager';
 import { DemoCliManager } from './demoCliManager';
 import { resetDemoEnvironment } from './demoSandbox';
-import { DemoScriptAborted, DemoScriptContext } from './scriptContext';
+import { type AskPerson, DemoScriptAborted, DemoScriptContext } from './scriptContext';
 
 // The scripts take their time, so that people can follow. Here it runs faster.
 vi.mock('node:timers/promises', async (importOriginal) => {
@@ -22,9 +22,12 @@ vi.mock('node:timers/promises', async (importOriginal) => {
   return { setTimeout: hurriedly };
 });
 
-function demo() {
+function demo(answer = 'Commit it') {
   const db = migratedDatabase();
-  const manager = new DemoCliManager({}, recordingLogger(), undefined, db);
+  const askPerson: AskPerson = async (_runId, _toolUseId, [asked]) => ({
+    answers: { [asked?.question ?? '']: answer },
+  });
+  const manager = new DemoCliManager({}, recordingLogger(), undefined, db, askPerson);
   const output: CliOutputEvent[] = [];
   const exits: unknown[] = [];
   manager.on('output', (event) => void output.push(event));
@@ -51,6 +54,15 @@ test('a chat turn changes the sample project once, and no other', async () => {
   expect(git('rev-list', '--count', 'HEAD')).toBe('2\n');
   expect(JSON.stringify(output.map(({ data }) => data))).toMatch(/already.*untouched sample/);
   expect(exits).toEqual([0, 0, 0]);
+});
+
+test('a person who wants to commit for themselves gets the change as it is', async () => {
+  const { projectPath } = resetDemoEnvironment();
+  const { db, manager } = demo('Leave that to me');
+  const { session } = projectWithSession(db);
+  await manager.startPanel('chat', session.id, projectPath, 'Show the check-ins');
+  const status = execFileSync('git', ['-C', projectPath, 'status', '--porcelain'], { encoding: 'utf8' });
+  expect(status).toBe(' M src/format.ts\n');
 });
 
 test('a run without a script of its own stores what it says', async () => {
