@@ -1,0 +1,37 @@
+import { FolderOpen } from 'lucide-react';
+import type { ReactNode } from 'react';
+import type { FileDialogOptions } from '../../../../shared/bridge/requests';
+import type { RequestEnvelope } from '../../../../shared/types/requestEnvelope';
+import { Button } from '../../components/basics/Button';
+import { openEnvelope } from '../../data/answers';
+import { attempt } from '../../overlays/toastMessages';
+
+type Ask = (options: FileDialogOptions) => Promise<RequestEnvelope<string | null>>;
+
+interface PickProps {
+  label: string;
+  ask: Ask;
+  onPick: (path: string) => unknown;
+}
+
+function Pick({ label, ask, onPick }: PickProps): ReactNode {
+  const pick = async () => {
+    const path = openEnvelope(await ask({ title: label }));
+    if (path) await onPick(path);
+  };
+  return <Button icon={FolderOpen} aria-label={label} onClick={() => void attempt(pick)} />;
+}
+
+/** Beside a field that holds one path. */
+export const PickFile = ({ save }: { save: (path: string) => Promise<void> }) => (
+  <Pick label="Choose a file" ask={(options) => window.desktopApi.dialogs.openFile(options)} onPick={save} />
+);
+
+/** Beside a field that holds several paths. */
+export const PickFolder = (props: { value: string[]; save: (paths: string[]) => Promise<void> }) => (
+  <Pick
+    label="Add a folder"
+    ask={(options) => window.desktopApi.dialogs.openDirectory(options)}
+    onPick={(path) => props.save([...new Set([...props.value, path])])}
+  />
+);

@@ -1,0 +1,56 @@
+import { CLOUD_STAGING_ORIGIN, resolveCloudOrigin } from '../../../../shared/types/cloudOrigins';
+import { toggle } from '../entries/toggle';
+import { asPorts, asText, type Reading, written } from '../entries/written';
+import { member, memberOf } from '../held';
+import type { SettingsGroup } from '../setting';
+
+/** What only builds for developers have. */
+export const development: SettingsGroup = {
+  id: 'development',
+  name: 'In development',
+  sections: [
+    {
+      title: 'Not in releases yet',
+      settings: [
+        toggle({
+          id: 'agents.enabled',
+          name: 'Outside agents and other machines',
+          words: 'persistent agents environments hosts',
+          useHeld: memberOf('agents', 'enabled'),
+        }),
+        toggle({
+          id: 'remoteSync.enabled',
+          name: 'Backlog on several computers',
+          words: 'remote sync',
+          useHeld: memberOf('remoteSync', 'enabled'),
+        }),
+        written({
+          id: 'cloud.origin',
+          name: 'Cloud service',
+          about: '"staging", "production" or an address.',
+          useHeld: memberOf('cloud', 'origin'),
+          toText: asText.toText,
+          fromText: (text): Reading<string> => {
+            const origin = text.trim();
+            const isKnown = ['', 'staging', CLOUD_STAGING_ORIGIN].includes(origin);
+            return isKnown || resolveCloudOrigin(origin, true) !== CLOUD_STAGING_ORIGIN
+              ? asText.fromText(text)
+              : { objection: 'Enter https:// and a host, or http://127.0.0.1 and a port.' };
+          },
+        }),
+      ],
+    },
+    {
+      title: 'Processes',
+      isBeside: true,
+      settings: [
+        written({
+          id: 'systemWatchedPorts',
+          name: 'Ports to watch',
+          useHeld: member('systemWatchedPorts', []),
+          ...asPorts,
+        }),
+      ],
+    },
+  ],
+};

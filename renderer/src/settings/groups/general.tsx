@@ -1,0 +1,78 @@
+import { toggle } from '../entries/toggle';
+import { asNumber, asText, written } from '../entries/written';
+import { member, memberOf } from '../held';
+import type { SettingsGroup } from '../setting';
+import { looks } from './Looks';
+
+export const general: SettingsGroup = {
+  id: 'general',
+  name: 'General',
+  sections: [
+    { title: 'Looks', settings: [looks] },
+    {
+      title: 'What every agent is told',
+      settings: [
+        written({
+          id: 'systemPromptAppend',
+          name: 'In all projects',
+          about: 'Comes before what a project says.',
+          words: 'system prompt instructions',
+          isLong: true,
+          useHeld: member('systemPromptAppend', ''),
+          ...asText,
+        }),
+      ],
+    },
+    {
+      title: 'Sessions',
+      isBeside: true,
+      settings: [
+        toggle({
+          id: 'sessionSummaryEnabled',
+          name: 'Sum up what a session did',
+          words: 'summary catch up',
+          useHeld: member('sessionSummaryEnabled', true),
+        }),
+        toggle({
+          id: 'idleSessionReview.enabled',
+          name: 'Point out sessions that wait for nothing',
+          words: 'idle review',
+          useHeld: memberOf('idleSessionReview', 'enabled'),
+        }),
+        written({
+          id: 'idleSessionReview.thresholdMinutes',
+          name: 'After how many minutes',
+          words: 'idle threshold',
+          width: 9,
+          useHeld: memberOf('idleSessionReview', 'thresholdMinutes'),
+          ...asNumber(1, 1440),
+        }),
+      ],
+    },
+    {
+      title: 'How agents are driven',
+      isBeside: true,
+      settings: [
+        toggle({
+          id: 'interactivePtyOnly',
+          name: 'Claude in its terminal only',
+          about: 'Chats and workflows that need more than a terminal then do not start.',
+          words: 'pty substrate',
+          useHeld: member('interactivePtyOnly', false),
+        }),
+        toggle({
+          id: 'veskMode',
+          name: 'Vesk mode',
+          about: "Offers Pi, and lets you give orders to OMP's fleet.",
+          useHeld: member('veskMode', false),
+        }),
+        toggle({
+          id: 'verbose',
+          name: 'Write detailed logs',
+          words: 'verbose debug',
+          useHeld: member('verbose', false),
+        }),
+      ],
+    },
+  ],
+};

@@ -1,0 +1,173 @@
+import { useState } from 'react';
+import type { ListedProject, ProjectUpdate } from '../../../../shared/types/project';
+import { SOLUTION_THOROUGHNESS_LEVELS } from '../../../../shared/utils/thoroughness';
+import { Confirmation } from '../../components/asks/Confirmation';
+import { Button } from '../../components/basics/Button';
+import { openEnvelope } from '../../data/answers';
+import { attempt } from '../../overlays/toastMessages';
+import { readProjectsAgain, useCurrentProject } from '../../projects/projects';
+import { choice, choicesOf } from '../entries/choice';
+import { toggle } from '../entries/toggle';
+import { asText, type Reading, written } from '../entries/written';
+import type { Held } from '../held';
+import type { Setting, SettingsGroup } from '../setting';
+
+/** Something that is kept with the project itself. */
+function useOfProject<Value>(
+  usual: Value,
+  read: (project: ListedProject) => Value | null,
+  change: (value: Value | undefined) => ProjectUpdate,
+): Held<Value> {
+  const project = useCurrentProject();
+  return {
+    value: (project && read(project)) ?? usual,
+    usual,
+    save: async (value) => {
+      if (!project) throw new Error('There is no project yet.');
+      openEnvelope(await window.desktopApi.projects.update(project.id, change(value)));
+      await readProjectsAgain();
+    },
+  };
+}
+
+type TextColumn = 'run_script' | 'system_prompt' | 'worktree_folder';
+
+const textOf =
+  (column: TextColumn, usual = '') =>
+  () =>
+    useOfProject(
+      usual,
+      (project) => project[column],
+      (text) => ({ [column]: text ?? null }),
+    );
+
+const removal: Setting = {
+  id: 'project.remove',
+  name: 'Take this project out of Halvoran',
+  words: 'delete remove',
+  Entry: () => {
+    const project = useCurrentProject();
+    const [isSure, setSure] = useState(false);
+    if (!project) return null;
+    const remove = async () => {
+      openEnvelope(await window.desktopApi.projects.delete(project.id));
+      await readProjectsAgain();
+    };
+    if (!isSure) return <Button onClick={() => setSure(true)}>Take {project.name} out</Button>;
+    return (
+      <Confirmation
+        question={`Take ${project.name} out of Halvoran?`}
+        confirm="Take it out"
+        keep="Keep it"
+        onConfirm={() => {
+          setSure(false);
+          void attempt(remove);
+        }}
+        onKeep={() => setSure(false)}
+      >
+        Its sessions end, and their worktrees, its backlog and its runs are gone for good. The repository with
+        all its branches stays as it is.
+      </Confirmation>
+    );
+  },
+};
+
+const THOROUGHNESS_UNSAID = 'unsaid';
+
+export const project: SettingsGroup = {
+  id: 'project',
+  name: 'This project',
+  sections: [
+    {
+      title: 'The project',
+      Head: () => <code className="cut">{useCurrentProject()?.path}</code>,
+      settings: [
+        written({
+          id: 'project.name',
+          name: 'Name',
+          useHeld: () =>
+            useOfProject(
+              '',
+              ({ name }) => name,
+              (name) => ({ name }),
+            ),
+          toText: (name) => name,
+          fromText: (text): Reading<string> =>
+            text.trim() ? { value: text.trim() } : { objection: 'A project needs a name.' },
+        }),
+        written({
+          id: 'project.run_script',
+          name: 'Run',
+          about: 'The command behind "Run" of its sessions.',
+          words: 'script start development server',
+          useHeld: textOf('run_script'),
+          ...asText,
+        }),
+        written({
+          id: 'project.system_prompt',
+          name: 'What every agent is told here',
+          words: 'system prompt instructions',
+          isLong: true,
+          useHeld: textOf('system_prompt'),
+          ...asText,
+        }),
+      ],
+    },
+    {
+      title: 'How agents work in it',
+      isBeside: true,
+      settings: [
+        toggle({
+          id: 'project.default_permission_mode',
+          name: 'Agents ask',
+          about: 'Off, agents of new sessions never ask, whatever their mode says.',
+          words: 'permission approve ignore',
+          useHeld: () =>
+            useOfProject(
+              true,
+              ({ default_permission_mode: mode }) => mode !== 'ignore',
+              (asks = true) => ({ default_permission_mode: asks ? 'approve' : 'ignore' }),
+            ),
+        }),
+        toggle({
+          id: 'project.permission_trust',
+          name: 'Trust its own permission rules',
+          about: 'Only if you trust everybody who can change the repository.',
+          useHeld: () =>
+            useOfProject(
+              false,
+              ({ permission_trust: trust }) => trust === 'trusted',
+              (isTrusted) => ({ permission_trust: isTrusted ? 'trusted' : 'declined' }),
+            ),
+        }),
+        choice({
+          id: 'project.solution_thoroughness',
+          name: 'Work is meant',
+          words: 'thoroughness prototype production',
+          useHeld: () =>
+            useOfProject(
+              THOROUGHNESS_UNSAID,
+              ({ solution_thoroughness: level }) => level,
+              (chosen) => ({
+                solution_thoroughness: SOLUTION_THOROUGHNESS_LEVELS.find((level) => level === chosen) ?? null,
+              }),
+            ),
+          useChoices: choicesOf({
+            [THOROUGHNESS_UNSAID]: ['As each brief says', 'Agents ask where it says nothing.'],
+            prototype: ['As a prototype', 'It shows an idea.'],
+            v1: ['As a first version', 'People use it.'],
+            production: ['To last', 'Many people rely on it.'],
+          }),
+        }),
+        written({
+          id: 'project.worktree_folder',
+          name: 'Worktrees go to',
+          about: 'A folder inside the project, or a whole path.',
+          useHeld: textOf('worktree_folder', 'worktrees'),
+          ...asText,
+        }),
+      ],
+    },
+    { title: 'The end', isBeside: true, settings: [removal] },
+  ],
+};

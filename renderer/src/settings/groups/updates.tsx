@@ -1,0 +1,101 @@
+import { useQuery } from '@tanstack/react-query';
+import { useState } from 'react';
+import type { UpdateCheck } from '../../../../shared/types/updater';
+import { Button } from '../../components/basics/Button';
+import { CopyLine } from '../../components/basics/CopyLine';
+import { Placeholder } from '../../components/states/Placeholder';
+import { openEnvelope } from '../../data/answers';
+import { useValue } from '../../data/store';
+import { attempt } from '../../overlays/toastMessages';
+import { updateNews } from '../../updates/updateNews';
+import { versionQuery } from '../../updates/versionQuery';
+import type { Setting, SettingsGroup } from '../setting';
+
+const version: Setting = {
+  id: 'updates',
+  name: 'Updates',
+  words: 'version new release download install',
+  Entry: () => {
+    const running = useQuery(versionQuery);
+    const news = useValue(updateNews);
+    const [found, setFound] = useState<UpdateCheck>();
+    const [isAsking, setAsking] = useState(false);
+    if (!running.data) return <Placeholder what="The version" query={running} />;
+    const { updates } = window.desktopApi;
+    const check = async () => {
+      setAsking(true);
+      await attempt(async () => setFound(openEnvelope(await updates.check())));
+      setAsking(false);
+    };
+    const ready = news?.kind === 'downloaded' ? news.version : found?.downloadedVersion;
+    const isOffered = found?.updateAvailable && !ready;
+    return (
+      <div className="setting">
+        <div className="grow">
+          Halvoran {running.data.version}
+          <p role="status">{updateInWords(found, news, ready, isAsking)}</p>
+        </div>
+        {ready ? (
+          <Button look="main" onClick={() => void attempt(async () => openEnvelope(await updates.install()))}>
+            Restart with {ready}
+          </Button>
+        ) : isOffered ? (
+          <Button
+            disabledBecause={news?.kind === 'download-progress' ? 'It is being downloaded.' : undefined}
+            onClick={() => void attempt(async () => openEnvelope(await updates.download()))}
+          >
+            Download {found?.latestVersion}
+          </Button>
+        ) : (
+          <Button disabledBecause={isAsking ? 'It is looking.' : undefined} onClick={() => void check()}>
+            Look for a new version
+          </Button>
+        )}
+      </div>
+    );
+  },
+};
+
+function updateInWords(
+  found: UpdateCheck | undefined,
+  news: ReturnType<typeof updateNews.get>,
+  ready: string | undefined,
+  isAsking: boolean,
+): string {
+  if (ready) return `${ready} is here. Your sessions go on where they were.`;
+  if (isAsking) return 'Looking for a new version.';
+  if (news?.kind === 'download-progress') return `${Math.round(news.percent)}% of the new version are here.`;
+  if (news?.kind === 'error') return news.message;
+  if (!found) return 'It looks for a new version by itself once a day.';
+  if (!found.supported) return 'This copy cannot update itself. Get new versions where you got this one.';
+  return found.updateAvailable ? `${found.latestVersion} can be downloaded.` : 'This is the newest version.';
+}
+
+const backups: Setting = {
+  id: 'backups',
+  name: 'Backups',
+  words: 'restore database copy data directory',
+  Entry: () => {
+    const folder = useQuery(versionQuery).data?.dataDirectory;
+    return (
+      <div className="setting tall">
+        <div className="grow">
+          Once a day, the last seven are kept
+          <p>
+            Sessions, backlog and everything else that Halvoran knows. Your repositories are in git's care.
+          </p>
+        </div>
+        {folder && <CopyLine text={`${folder}/backups`} label="Copy the folder's path" />}
+      </div>
+    );
+  },
+};
+
+export const updates: SettingsGroup = {
+  id: 'updates',
+  name: 'Updates and backups',
+  sections: [
+    { title: 'Updates', settings: [version] },
+    { title: 'Backups', settings: [backups] },
+  ],
+};

@@ -1,0 +1,34 @@
+import type { ComponentType } from 'react';
+
+/** One thing that the person can set. Pages and the search draw the same record. */
+export interface Setting {
+  id: string;
+  name: string;
+  /** What it does, in a sentence. */
+  about?: string;
+  /** Other words that people look for. */
+  words?: string;
+  /** Draws the whole row. */
+  Entry: ComponentType;
+}
+
+export interface SettingsSection {
+  title: string;
+  settings: readonly Setting[];
+  /** At the right of the title. */
+  Head?: ComponentType;
+  /** Below the title, in place of a sentence with each setting. */
+  about?: string;
+  /** Stands in the narrow column. */
+  isBeside?: boolean;
+}
+
+export interface SettingsGroup {
+  /** The `tab` of its place. */
+  id: string;
+  name: string;
+  sections: readonly SettingsSection[];
+}
+
+/** What a row needs to know of the setting it draws. */
+export type SettingText = Pick<Setting, 'id' | 'name' | 'about' | 'words'>;
