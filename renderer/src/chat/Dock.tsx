@@ -2,6 +2,7 @@ import { type DragEvent, useRef, useState } from 'react';
 import { AGENT_PROVIDER_LABELS, resolveAgentProviderAccess } from '../../../shared/agents/providers';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
+import { useAsks } from '../asks/useAsks';
 import { EntryError } from '../components/basics/EntryError';
 import { Composer } from '../components/chat/Composer';
 import { ContextMeter } from '../components/chat/ContextMeter';
@@ -20,6 +21,7 @@ import { interruptAndSend, openChat, sendToChat } from './sending';
 import { useAttachments } from './useAttachments';
 import { useFileNames } from './useFileNames';
 import { useQueue } from './useQueue';
+import { useReadyToType } from './useReadyToType';
 
 /** Where the person writes to the agent, with what still waits for it. */
 export function Dock({ session, panel }: { session: Session; panel: ToolPanel }) {
@@ -30,6 +32,8 @@ export function Dock({ session, panel }: { session: Session; panel: ToolPanel })
   const [refusal, setRefusal] = useState<string>();
   const field = useRef<HTMLTextAreaElement>(null);
   const fileInput = useRef<HTMLInputElement>(null);
+  const isAsked = useAsks().waiting.some(({ place }) => place.item === session.id);
+  useReadyToType(field, isAsked);
   const names = useFileNames({ sessionId: session.id, draft, onWrite: write, field });
 
   const name = AGENT_PROVIDER_LABELS[session.agentProvider];

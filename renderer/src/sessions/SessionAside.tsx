@@ -9,30 +9,36 @@ import { Counts } from '../components/basics/Counts';
 import { Line } from '../components/basics/Line';
 import { openEnvelope } from '../data/answers';
 import { mainProcess } from '../data/mainProcess';
-import { FeaturesContext } from '../frame/FeaturesContext';
+import { ArrangementContext } from '../frame/ArrangementContext';
 import type { Place } from '../frame/place';
 import { useChanges } from '../review/diff/changeQueries';
 import { totalOf } from '../review/diff/changes';
 import { showChange } from '../review/diff/openChanges';
-import { usePanels } from './panels';
 import { isBusy } from './railGroups';
 import { useSession } from './sessionStore';
+import { useSessionTabs } from './useSessionTabs';
 
 /** What is known about the session, or what belongs to its open tab. */
 export function SessionAside({ place }: { place: Place }) {
   const session = useSession(place.item);
-  const panels = usePanels(place.item ?? '').data ?? [];
-  const views = useContext(FeaturesContext).flatMap(({ sessionTabs = [] }) => sessionTabs);
+  const { open, chat } = useSessionTabs(place.item ?? '', place.tab);
+  const isChatBeside = useContext(ArrangementContext).chat !== undefined;
   if (!session) return null;
-  const TabAside = views.find(({ id }) => id === place.tab)?.Aside;
-  if (TabAside) return <TabAside session={session} />;
-  const chats = panels.filter(({ type }) => type === 'claude');
-  const chat = chats.find(({ id }) => id === place.tab) ?? chats[0];
+  const TabAside = open && 'view' in open ? open.view.Aside : undefined;
+  const plan = chat && !isTerminalChat(chat, session) && <Plan key={chat.id} chat={chat} />;
+  if (!TabAside) {
+    return (
+      <>
+        {plan}
+        <ChangedFiles session={session} />
+        <Cost session={session} />
+      </>
+    );
+  }
   return (
     <>
-      {chat && !isTerminalChat(chat, session) && <Plan key={chat.id} chat={chat} />}
-      <ChangedFiles session={session} />
-      <Cost session={session} />
+      <TabAside session={session} />
+      {isChatBeside && plan}
     </>
   );
 }

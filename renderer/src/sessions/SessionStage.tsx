@@ -11,22 +11,21 @@ import { Tabs } from '../components/basics/Tabs';
 import { Placeholder } from '../components/states/Placeholder';
 import { Quiet } from '../components/states/Quiet';
 import { PaceContext } from '../data/store';
-import { ArrangementContext } from '../frame/ArrangementContext';
-import { FeaturesContext } from '../frame/FeaturesContext';
 import { goTo } from '../frame/journey';
 import type { Place } from '../frame/place';
 import { Sheet } from '../frame/Sheet';
 import { ActionMenu } from '../overlays/ActionMenu';
+import { useProjects } from '../projects/projects';
 import { AgentTerminalSheet } from '../terminals/AgentTerminalSheet';
 import { LogsSheet } from '../terminals/LogsSheet';
 import { TerminalSheet } from '../terminals/TerminalSheet';
 import { GitFacts } from './GitFacts';
-import { usePanels } from './panels';
 import { SessionHead } from './SessionHead';
-import { sessionActions, tabActions } from './sessionActions';
+import { runScriptAction, sessionActions, tabActions } from './sessionActions';
 import { useSessions } from './sessionStore';
-import { chooseTab, type OpenTab, tabsOf } from './tabs';
+import type { OpenTab } from './tabs';
 import { useSeen } from './useSeen';
+import { useSessionTabs } from './useSessionTabs';
 
 export function SessionStage({ place }: { place: Place }) {
   const sessions = useSessions();
@@ -42,28 +41,23 @@ export function SessionStage({ place }: { place: Place }) {
 }
 
 function OpenSession({ session, place }: { session: Session; place: Place }) {
-  const panels = usePanels(session.id);
-  const views = useContext(FeaturesContext).flatMap(({ sessionTabs = [] }) => sessionTabs);
-  const isChatBeside = useContext(ArrangementContext).chat !== undefined;
-  const allTabs = tabsOf(panels.data ?? [], views);
-  const tabs = isChatBeside ? allTabs.filter((tab) => !isChat(tab)) : allTabs;
-  const open = chooseTab(tabs, place.tab);
+  const { tabs, open, chats, query } = useSessionTabs(session.id, place.tab);
   const openPanel = open && 'panel' in open ? open.panel : undefined;
   useSeen(session, openPanel);
 
-  const hasChat = panels.data?.some(({ type }) => type === 'claude');
+  const lacksChat = query.data !== undefined && chats.length === 0;
   useEffect(() => {
-    if (hasChat === false) void firstChat(session.id);
-  }, [hasChat, session.id]);
+    if (lacksChat) void firstChat(session.id);
+  }, [lacksChat, session.id]);
 
-  const firstChatId = panels.data?.find(({ type }) => type === 'claude')?.id;
-  const actions = sessionActions(session, openPanel, openPanel?.id === firstChatId);
-  const additions = tabActions(session);
+  const actions = sessionActions(session, openPanel, openPanel?.id === chats[0]?.id);
+  const project = useProjects()?.find(({ id }) => id === session.projectId);
+  const additions = [...tabActions(session), ...(project ? [runScriptAction(project)] : [])];
   useActions([...additions, ...actions]);
 
   const goToTab = (tab: string) => {
     goTo({ view: 'session', item: session.id, tab });
-    if (allTabs.some((candidate) => candidate.id === tab && 'panel' in candidate)) {
+    if (tabs.some((candidate) => candidate.id === tab && 'panel' in candidate)) {
       void window.desktopApi.panels.setActive(session.id, tab);
     }
   };
@@ -85,14 +79,12 @@ function OpenSession({ session, place }: { session: Session; place: Place }) {
         <KeptSheets session={session} tabs={tabs} open={open} actions={actions} />
       ) : (
         <Sheet>
-          <Placeholder of="chat" what="The session" query={panels} />
+          <Placeholder of="chat" what="The session" query={query} />
         </Sheet>
       )}
     </>
   );
 }
-
-const isChat = (tab: OpenTab): boolean => 'panel' in tab && tab.panel.type === 'claude';
 
 interface SheetsProps {
   session: Session;

@@ -2,6 +2,7 @@ import {
   Eraser,
   MessageSquarePlus,
   PenLine,
+  Play,
   ShieldCheck,
   Square,
   SquareTerminal,
@@ -11,6 +12,7 @@ import {
   X,
 } from 'lucide-react';
 import type { ToolPanel } from '../../../shared/types/panels';
+import type { ListedProject } from '../../../shared/types/project';
 import type { Session } from '../../../shared/types/session';
 import type { Action } from '../actions/action';
 import { openChat } from '../chat/sending';
@@ -51,6 +53,22 @@ export const tabActions = (session: Session): Action[] => [
       ),
   },
 ];
+
+/** One script runs in the whole application, in the project's own folder. */
+export function runScriptAction({ id, name, run_script }: ListedProject): Action {
+  return {
+    id: 'session.runScript',
+    label: `Run ${name}`,
+    icon: Play,
+    disabledBecause: () =>
+      run_script?.trim() ? undefined : 'It has no run script yet. Settings have a place for it.',
+    run: () =>
+      attempt(async () => {
+        const { sessionId, id: tab } = openEnvelope(await window.desktopApi.projects.runScript(id));
+        goTo({ view: 'session', item: sessionId, tab });
+      }),
+  };
+}
 
 const openNew = ({ id: item }: Session, open: () => Promise<ToolPanel>) =>
   attempt(async () => goTo({ view: 'session', item, tab: (await open()).id }));

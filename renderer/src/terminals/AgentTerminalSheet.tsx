@@ -14,7 +14,7 @@ import { agentTerminalOf } from './terminalSource';
 interface AgentTerminalProps {
   session: Session;
   panel: ToolPanel;
-  head: ReactNode;
+  head?: ReactNode;
 }
 
 /** An agent in its own terminal, or the way to open it again. */
@@ -30,7 +30,10 @@ export function AgentTerminalSheet({ session, panel, head }: AgentTerminalProps)
   const open = () =>
     attempt(async () => {
       openEnvelope(await window.desktopApi.sessions.resumeInteractive(session.id, panel.id));
-      await refetch();
+      for (let looks = 0; looks < 20; looks++) {
+        if ((await refetch()).data?.replRunning) return;
+        await new Promise((resolve) => setTimeout(resolve, 250));
+      }
     });
   // Only Claude can tell.
   const isClosed = session.agentProvider === 'claude' && terminal?.replRunning === false;

@@ -1,0 +1,17 @@
+import { type RefObject, useContext, useEffect } from 'react';
+import { PaceContext } from '../data/store';
+
+/**
+ * Whoever opens a conversation can write at once. While an agent waits for an answer there, the keys belong to that;
+ * and somebody who walks through the page by keyboard stays where they are.
+ */
+export function useReadyToType(field: RefObject<HTMLElement | null>, isAsked: boolean): void {
+  const isVisible = useContext(PaceContext) === 'frame';
+  useEffect(() => {
+    const focused = document.activeElement;
+    const isFree = !focused || focused === document.body || focused.closest('.rail') !== null;
+    if (isVisible && !isAsked && isFree) field.current?.focus();
+    // Only on arriving: an answer that was given meanwhile moves nothing.
+    // oxlint-disable-next-line react/exhaustive-deps
+  }, [isVisible, field]);
+}
