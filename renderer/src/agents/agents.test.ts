@@ -14,6 +14,7 @@ test('a project has its agents as it wants them, and gets back those that came w
   const agentOf = (agentKey: string) => agents.get.query({ projectId, agentKey });
   const { keyboard } = page;
 
+  await page.getByRole('button', { name: 'Garden' }).waitFor();
   await keyboard.press('Control+k');
   await keyboard.type('how agents work');
   await page.getByRole('option', { name: 'Change how agents work' }).click();

@@ -14,7 +14,7 @@ import { useCurrentProject } from '../projects/projects';
 import { ArchiveList } from './ArchiveList';
 import { Board } from './Board';
 import { textOf } from './board';
-import { useBacklogItems, useStages, useWholeItem } from './boardData';
+import { useBacklogItems, useStages } from './boardData';
 import { NewEntityField } from './NewEntityField';
 import { EntityPanel } from './panel/EntityPanel';
 import './backlog.css';
@@ -39,7 +39,7 @@ function Backlog({ projectId, openId }: { projectId: number; openId: string | un
   const items = query.data ?? [];
   const archived = items.filter(({ archived_at }) => archived_at !== null);
   const showsArchive = shown === 'archive' && archived.length > 0;
-  const openItem = useWholeItem(items.find(({ id }) => id === openId));
+  const openItem = items.find(({ id }) => id === openId);
 
   const addIdea: Action = {
     id: 'backlog.addIdea',

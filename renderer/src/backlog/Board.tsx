@@ -2,10 +2,11 @@ import { useMemo } from 'react';
 import type { BacklogTaskItem, BoardStage } from '../../../shared/types/backlog';
 import { useActions } from '../actions/keyboard';
 import { BoardColumn, ShutColumn } from './BoardColumn';
-import { arrangeBoard, factsOf } from './board';
+import { arrangeBoard, type Column, factsOf } from './board';
 import { moveActions, walkActions } from './boardActions';
-import { moveCard } from './deeds';
+import { moveCard, placeCards } from './deeds';
 import { NewEntityField } from './NewEntityField';
+import { placeByHand } from './ordering';
 import { EntityPanel } from './panel/EntityPanel';
 import { useFolding } from './useFolding';
 
@@ -29,14 +30,17 @@ export function Board({ projectId, items, stages, words, openItem, isAdding, onA
   useActions([...walkActions(columns.filter(isOpen), openItem?.id), ...moveActions(columns, openItem)]);
 
   const facts = (item: BacklogTaskItem) => factsOf(item, (id) => byId.get(id ?? ''));
-  const move = (item: BacklogTaskItem, to: BoardStage) => moveCard(item, to, stages);
+  const drop = (item: BacklogTaskItem, { stage, cards }: Column, nextId: string | undefined) => {
+    if (item.stage_id !== stage.id) moveCard(item, stage, stages);
+    if (nextId && nextId !== item.id) void placeCards(placeByHand(cards, item, nextId));
+  };
   const widths = columns.map((column): string => (isOpen(column) ? 'minmax(168px, 1fr)' : '34px'));
   if (openItem) widths.push('minmax(280px, 372px)');
   return (
     <div className="split board" style={{ gridTemplateColumns: widths.join(' ') }}>
       {columns.map((column, index) => {
         const { id } = column.stage;
-        const shared = { column, onFold: () => toggle(column), onDrop: move };
+        const shared = { column, onFold: () => toggle(column), onDrop: drop };
         return isOpen(column) ? (
           <BoardColumn key={id} {...shared} openId={openItem?.id} factsOf={facts}>
             {index === 0 && isAdding && (

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { BacklogTaskItem, BoardStage } from '../../../shared/types/backlog';
+import type { BacklogTaskItem } from '../../../shared/types/backlog';
 import { Card } from '../components/board/Card';
 import { classes } from '../components/classes';
 import { VisibleRows } from '../components/lists/VisibleRows';
@@ -12,7 +12,8 @@ interface ColumnProps {
   column: Column;
   /** Folds it up, or opens it again. */
   onFold: () => void;
-  onDrop: (item: BacklogTaskItem, stage: BoardStage) => void;
+  /** `nextId` is the card before which it falls. */
+  onDrop: (item: BacklogTaskItem, column: Column, nextId: string | undefined) => void;
 }
 
 interface BoardColumnProps extends ColumnProps {
@@ -27,7 +28,9 @@ const keyOf = ({ id }: BacklogTaskItem): string => id;
 
 export function BoardColumn({ column, openId, factsOf, onDrop, onFold, children }: BoardColumnProps) {
   const { stage, cards } = column;
-  const { isWelcome, refusal, handlers } = useCardTarget(stage, onDrop);
+  const { isWelcome, refusal, nextId, handlers } = useCardTarget(stage, (item, next) =>
+    onDrop(item, column, next),
+  );
   return (
     <section className={classes('col', isWelcome && 'takes')} aria-label={stage.label} {...handlers}>
       <h2>
@@ -39,7 +42,7 @@ export function BoardColumn({ column, openId, factsOf, onDrop, onFold, children 
       {children}
       <VisibleRows rows={cards} keyOf={keyOf} estimatePx={CARD_PX} currentKey={openId} className="cards">
         {(item) => (
-          <div {...draggable(item)}>
+          <div {...draggable(item)} className={item.id === nextId ? 'falls-here' : undefined}>
             <Card
               reference={item.ref}
               priority={item.priority}
@@ -56,8 +59,9 @@ export function BoardColumn({ column, openId, factsOf, onDrop, onFold, children 
 }
 
 /** A column that is folded up, since one seldom looks there. */
-export function ShutColumn({ column: { stage, cards }, onDrop, onFold }: ColumnProps) {
-  const { isWelcome, handlers } = useCardTarget(stage, onDrop);
+export function ShutColumn({ column, onDrop, onFold }: ColumnProps) {
+  const { stage, cards } = column;
+  const { isWelcome, handlers } = useCardTarget(stage, (item) => onDrop(item, column, undefined));
   return (
     <button
       type="button"

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { BacklogTaskItem, BoardStage } from '../../../shared/types/backlog';
 import { arrangeBoard, factsOf, nextStage, whyNotTo } from './board';
+import { placeByHand } from './ordering';
 import { cardBeside } from './walk';
 
 const stage = (id: string, more: Partial<BoardStage> = {}) =>
@@ -71,4 +72,23 @@ test('one walks from card to card, past columns without any', () => {
     (['up', 'down', 'left', 'right'] as const).map((direction) => cardBeside(columns, id, direction));
   expect(from('b')).toEqual(['a', undefined, 'i', 'c']);
   expect(from(undefined)).toEqual(['i', 'i', 'i', 'i']);
+});
+
+test('cards stand where they are put, and only those above them have to follow', () => {
+  const place = (orders: (number | null)[], moved: number, nextId: string | undefined) => {
+    const cards = orders.map((sort_order, index) => item(`${index}`, { sort_order }));
+    return placeByHand(cards, cards[moved]!, nextId).map((one) => [one.item.id, one.sortOrder]);
+  };
+  expect(place([1, 2, null, null], 3, '1')).toEqual([['3', 1.5]]);
+  expect(place([1, 2, null], 2, '0')).toEqual([['2', 0]]);
+  expect(place([null, null, null, null], 3, '2')).toEqual([
+    ['0', 1],
+    ['1', 2],
+    ['3', 3],
+  ]);
+  expect(place([4, null, null], 0, undefined)).toEqual([
+    ['1', 1],
+    ['2', 2],
+    ['0', 3],
+  ]);
 });

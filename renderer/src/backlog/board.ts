@@ -27,10 +27,11 @@ export function arrangeBoard(
   }));
 }
 
-/** What somebody has placed by hand stands first and stays as it is. Items come in the order of their age. */
+/** What somebody has placed by hand stands first. The items themselves come in the order of their age. */
 function byUrgency(first: BacklogTaskItem, second: BacklogTaskItem): number {
   const [isPlaced, isOtherPlaced] = [first.sort_order !== null, second.sort_order !== null];
-  if (isPlaced || isOtherPlaced) return Number(isOtherPlaced) - Number(isPlaced);
+  if (isPlaced && isOtherPlaced) return (first.sort_order ?? 0) - (second.sort_order ?? 0);
+  if (isPlaced || isOtherPlaced) return isPlaced ? -1 : 1;
   return first.priority.localeCompare(second.priority);
 }
 

@@ -2,7 +2,8 @@ import type { BacklogTaskItem } from '../../../shared/types/backlog';
 import type { Action } from '../actions/action';
 import { goTo } from '../frame/journey';
 import { type Column, nextStage } from './board';
-import { moveCard } from './deeds';
+import { moveCard, placeCards } from './deeds';
+import { placeByHand } from './ordering';
 import { placeOfEntity } from './place';
 import { cardBeside, type Direction } from './walk';
 
@@ -33,8 +34,31 @@ export function moveActions(columns: readonly Column[], item: BacklogTaskItem | 
     const to = nextStage(stages, item, step);
     if (to) moveCard(item, to, stages);
   };
+  const cards = columns.find(({ stage }) => stage.id === item.stage_id)?.cards ?? [];
+  const place = cards.findIndex(({ id }) => id === item.id);
+  const reorder = (next: BacklogTaskItem | undefined) => () => placeCards(placeByHand(cards, item, next?.id));
   return [
     { id: 'backlog.moveOn', label: 'Move the card on', keys: 'shift+arrowright', run: move(1) },
     { id: 'backlog.moveBack', label: 'Move the card back', keys: 'shift+arrowleft', run: move(-1) },
+    ...(place > 0
+      ? [
+          {
+            id: 'backlog.raise',
+            label: 'Move the card up',
+            keys: 'shift+arrowup',
+            run: reorder(cards[place - 1]),
+          },
+        ]
+      : []),
+    ...(place < cards.length - 1
+      ? [
+          {
+            id: 'backlog.lower',
+            label: 'Move the card down',
+            keys: 'shift+arrowdown',
+            run: reorder(cards[place + 2]),
+          },
+        ]
+      : []),
   ];
 }

@@ -1,4 +1,4 @@
-import { queryOptions, type UseQueryResult, useQuery } from '@tanstack/react-query';
+import { keepPreviousData, queryOptions, type UseQueryResult, useQuery } from '@tanstack/react-query';
 import type { BacklogTaskItem, BoardStage, TaskChangedEvent } from '../../../shared/types/backlog';
 import type { Subscribe } from '../data/liveFeed';
 import { fromSubscription, mainProcess, queries } from '../data/mainProcess';
@@ -33,14 +33,13 @@ const flatten = (items: readonly BacklogTaskItem[]): BacklogTaskItem[] =>
   items.flatMap(({ children = [], ...item }) => [item, ...children]);
 
 /** The item with its text, read anew with each version. */
-export function useWholeItem(item: BacklogTaskItem | undefined): BacklogTaskItem | undefined {
+export function useWholeItem(item: BacklogTaskItem): BacklogTaskItem | undefined {
   const { data } = useQuery({
-    queryKey: ['backlogItem', item?.id, item?.version],
-    queryFn: () => mainProcess.tasks.get.query({ taskId: item?.id ?? '' }),
-    enabled: item !== undefined,
-    placeholderData: (before) => (before?.id === item?.id ? before : undefined),
+    queryKey: ['backlogItem', item.id, item.version],
+    queryFn: () => mainProcess.tasks.get.query({ taskId: item.id }),
+    placeholderData: keepPreviousData,
   });
-  return item && data ? { ...item, body: data.body } : undefined;
+  return data ? { ...item, body: data.body } : undefined;
 }
 
 /** What an event leaves out, the item keeps. */

@@ -25,6 +25,11 @@ export function moveCard(item: BacklogTaskItem, to: BoardStage, stages: readonly
   });
 }
 
+export const placeCards = (placed: readonly { item: BacklogTaskItem; sortOrder: number }[]): Promise<void> =>
+  attempt(() =>
+    Promise.all(placed.map(({ item, sortOrder }) => tasks.update.mutate({ ...ofItem(item), sortOrder }))),
+  );
+
 export const archive = (item: BacklogTaskItem): Promise<void> =>
   attempt(async () => {
     await tasks.archive.mutate({ ...ofItem(item), archived: true });

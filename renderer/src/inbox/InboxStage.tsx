@@ -9,6 +9,7 @@ import { goTo } from '../frame/journey';
 import type { Place } from '../frame/place';
 import { Sheet, SheetHead } from '../frame/Sheet';
 import { chooseProject, useCurrentProject } from '../projects/projects';
+import { useSessions } from '../sessions/sessionStore';
 import { countWaiting } from './groups';
 import { InboxList } from './InboxList';
 import { useInboxItems } from './inboxData';
@@ -31,9 +32,18 @@ export function InboxStage({ place }: { place: Place }) {
   );
 }
 
-const NothingWaits = () => (
-  <Quiet title="Nobody needs you" about="What agents ask, find or cannot do by themselves comes here." />
-);
+function NothingWaits() {
+  const atWork = useSessions()?.filter(({ status }) => status === 'running').length ?? 0;
+  const agents = atWork === 1 ? '1 agent is' : `${atWork} agents are`;
+  return (
+    <Quiet
+      title="Nobody needs you"
+      about={
+        atWork > 0 ? `${agents} at work.` : 'What agents ask, find or cannot do by themselves comes here.'
+      }
+    />
+  );
+}
 
 function Inbox({ projectId, itemId }: { projectId: number; itemId: string | undefined }) {
   const [status, setStatus] = useState<ReviewItemStatus>('pending');

@@ -6,9 +6,11 @@ import type { Action } from '../../actions/action';
 import { useActions } from '../../actions/keyboard';
 import { Confirmation } from '../../components/asks/Confirmation';
 import { Button } from '../../components/basics/Button';
+import { Line } from '../../components/basics/Line';
 import { goTo } from '../../frame/journey';
 import { ActionMenu } from '../../overlays/ActionMenu';
 import { startWith } from '../../starting/startWith';
+import { useWholeItem } from '../boardData';
 import { archive, deleteForGood, restore } from '../deeds';
 import { placeOfEntity } from '../place';
 import { EntityEditor } from './EntityEditor';
@@ -28,6 +30,7 @@ const close = () => goTo(placeOfEntity());
 
 /** All there is to one idea, epic or task. */
 export function EntityPanel({ item, items, stages }: EntityPanelProps) {
+  const whole = useWholeItem(item);
   const [edits, changeEdits] = useEdits(item);
   const [hasBegun, setBegun] = useState(false);
   // What was left unsaved is still being written.
@@ -90,12 +93,17 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
         <Button look="bare" isSmall icon={X} aria-label="Close" onClick={close} />
       </div>
       {isLeaving && <LastQuestion item={item} items={items} onKeep={() => setLeaving(false)} />}
-      {isEditing ? (
-        <EntityEditor item={item} edits={edits} onChange={changeEdits} onClose={() => setBegun(false)} />
+      {isEditing && whole ? (
+        <EntityEditor item={whole} edits={edits} onChange={changeEdits} onClose={() => setBegun(false)} />
       ) : (
-        <EntityText item={item} />
+        <EntityText item={whole ?? item} />
       )}
       <EntityFacts item={item} stages={stages} epics={items.filter(({ type }) => type === 'epic')} />
+      {item.memberships.map(({ id, kind, label }) => (
+        <Line key={id} mark={kind === 'sprint' ? 'run' : 'check'} label={`In a ${kind}`}>
+          {label}
+        </Line>
+      ))}
       {item.type === 'idea' && <IdeaFamily item={item} items={items} />}
       {item.type === 'epic' && <EpicPart epic={item} items={items} isAlone />}
       {item.type === 'task' && <WaitsFor task={item} items={items} />}
@@ -104,7 +112,9 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
         <div className="row-x entity-foot">
           <ActionButton action={edit} />
           <span className="grow" />
-          {mayBegin && <Button onClick={() => startWith(promptFor(item))}>Let an agent do it</Button>}
+          {mayBegin && (
+            <Button onClick={() => startWith(promptFor(whole ?? item))}>Let an agent do it</Button>
+          )}
         </div>
       )}
     </article>

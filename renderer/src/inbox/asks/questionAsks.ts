@@ -14,6 +14,8 @@ export function questionAsks(question: Question, origin: AskOrigin, answer: Answ
     ...origin,
     id: `${question.id}:${index}`,
     question: one.question,
+    // The agent goes on once it has all the answers.
+    ...(asked.length > 1 && { about: `Question ${index + 1} of ${asked.length}` }),
     subject: previewsOf(one.options),
     since,
     answers: answersTo(one),
