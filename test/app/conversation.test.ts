@@ -1,0 +1,107 @@
+import { dirname } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { eventually, migratedDatabaseService, projectWithSession } from '../builders';
+import { answersToolCall } from '../model/scriptedModel';
+import { startApp } from '.';
+import { agentAtWork } from './agentAtWork';
+import { axeFaults } from './axeFaults';
+
+const open = (page: Page) => page.locator('.screen:not([hidden])');
+
+/** The rows of the open conversation, as a person reads them. */
+const rows = async (page: Page) =>
+  (await open(page).locator('.chat .row').allInnerTexts()).map((text) => text.replace(/\s+/g, ' ').trim());
+
+test('a person starts an agent, allows what it asks for and says more meanwhile, from the keyboard alone', async () => {
+  const { page } = await agentAtWork((request) => {
+    const said = JSON.stringify(request.body.messages);
+    if (said.includes('Water it')) return 'It is **wet**.';
+    const write = { type: 'tool', name: 'Bash', input: { command: 'touch tea.txt' } } as const;
+    return answersToolCall(request) ? 'It grows.' : [{ type: 'text', text: 'I plant it.' }, write];
+  });
+  const { keyboard } = page;
+
+  await keyboard.press('Control+n');
+  await page.getByRole('dialog').waitFor();
+  await keyboard.type('Plant tea. Ask me before you water it.');
+  await keyboard.press('Enter');
+  await open(page).getByRole('heading', { name: 'Plant tea', exact: true }).waitFor();
+  const ask = page.locator('.ask-card.live');
+  await ask.getByText('touch tea.txt').waitFor();
+  expect(await axeFaults(page)).toEqual([]);
+
+  await open(page).locator('.composer-in textarea').focus();
+  await keyboard.type('Water it');
+  await keyboard.press('Enter');
+  await page.getByText('sent when this turn ends').waitFor();
+  await keyboard.type('And the'); // a draft that is not sent
+  await keyboard.press('Alt+1');
+  const conversation = [
+    expect.stringMatching(/Plant tea\. Ask me before you water it\.$/),
+    'I plant it.',
+    expect.stringMatching(/^Ran touch tea\.txt/),
+    'It grows.',
+    expect.stringMatching(/Water it$/),
+    'It is wet.',
+  ];
+  await eventually(() => rows(page)).toEqual(conversation);
+
+  await page.reload();
+  await eventually(() => rows(page)).toEqual(conversation);
+  expect(await open(page).locator('.composer-in textarea').inputValue()).toBe('And the');
+});
+
+test('a long conversation opens at its end, and finds what was said at its beginning', async () => {
+  const records = migratedDatabaseService();
+  const db = records.getDb();
+  const { session } = projectWithSession(db);
+  const panel = {
+    id: 'chat',
+    sessionId: session.id,
+    type: 'claude' as const,
+    title: 'Chat',
+    state: { isActive: true, hasBeenViewed: true, customState: {} },
+    metadata: { createdAt: '', lastActiveAt: '', position: 0 },
+  };
+  records.createPanel(panel);
+  db.transaction(() => {
+    for (let turn = 0; turn < 1500; turn++) {
+      records.addPanelPromptMarker('chat', `Question ${turn}`, turn);
+      const content = [
+        { type: 'text', text: turn === 7 ? 'The *albatross* answer.' : `Answer ${turn}. `.repeat(40) },
+      ];
+      records.addPanelOutput('chat', 'json', JSON.stringify({ type: 'assistant', message: { content } }));
+    }
+  })();
+  records.close();
+
+  const { page } = await startApp({ dataDirectory: dirname(db.name) });
+  await page.getByRole('button', { name: session.name }).click();
+  await open(page).getByText('Question 1499').waitFor();
+  expect(await open(page).locator('.chat .row').count()).toBeLessThan(60);
+
+  // What one reads stays in place while older turns come in above it.
+  const chat = open(page).locator('.chat');
+  await chat.evaluate((element) => element.scrollTo(0, 300));
+  const first = await firstInSight(page);
+  await page.waitForTimeout(500);
+  expect(await firstInSight(page)).toEqual(first);
+  expect(await chat.evaluate((element) => element.scrollTop)).toBeGreaterThan(1000);
+
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('albatross');
+  await page.getByText('1 of 1').waitFor();
+  await eventually(() => open(page).getByText('albatross').isVisible()).toBe(true);
+});
+
+const firstInSight = (page: Page) =>
+  open(page)
+    .locator('.chat')
+    .evaluate((chat) => {
+      const { top } = chat.getBoundingClientRect();
+      const row = [...chat.querySelectorAll('.row')].find(
+        (one) => one.getBoundingClientRect().bottom > top + 1,
+      );
+      return { text: row?.textContent, at: Math.round((row?.getBoundingClientRect().top ?? 0) - top) };
+    });
