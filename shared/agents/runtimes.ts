@@ -103,8 +103,10 @@ export function resolveRuntimeProvider(runtime: string, context: string): AgentP
   if (owner) return owner;
   const prefixes = AGENT_PROVIDERS.map((provider) => AGENT_PROVIDER_REGISTRY[provider].runtimePrefix);
   failWhileDeveloping(
-    `${context}: agent runtime "${runtime}" matches no registered provider prefix (${prefixes.join(', ')}). ` +
-      'Register the provider in AGENT_PROVIDER_REGISTRY.',
+    new Error(
+      `${context}: agent runtime "${runtime}" matches no registered provider prefix (${prefixes.join(', ')}). ` +
+        'Register the provider in AGENT_PROVIDER_REGISTRY.',
+    ),
   );
   return DEFAULT_AGENT_PROVIDER;
 }

@@ -2,7 +2,7 @@
  * For a mistake of ours that shows in one record. It throws while we develop and under test; whatever is built
  * counts as shipped, and there it is only logged, because one record must not take the application down.
  */
-export function failWhileDeveloping(failure: string): void {
-  if (import.meta.env?.DEV === true) throw new Error(failure);
-  console.error(failure);
+export function failWhileDeveloping(failure: Error): void {
+  if (import.meta.env?.DEV === true) throw failure;
+  console.error(failure.message);
 }

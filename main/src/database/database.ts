@@ -43,9 +43,6 @@ export class DatabaseService {
   /** May be changed before the schema version is read. */
   migrationsDir = shippedFile('database/migrations');
 
-  /** A release writes a session status that it does not know and logs it; elsewhere that is an error. */
-  isProductionRun = false;
-
   private readonly db: Database.Database;
   private schemaVersion: SchemaVersionStatus | undefined;
   private readonly tokenUsage = new SessionTokenUsage();
@@ -137,17 +134,11 @@ export class DatabaseService {
   getSessionByWorktreePath = this.on(sessions.getSessionByWorktreePath);
   getSessionWorktreeRefs = this.on(sessions.getSessionWorktreeRefs);
   getRunWorktreeRefs = this.on(sessions.getRunWorktreeRefs);
+  updateSession = this.on(sessions.updateSession);
   archiveSession = this.on(sessions.archiveSession);
   markSessionAsViewed = this.on(sessions.markSessionAsViewed);
   markSessionsAsStopped = this.on(sessions.markSessionsAsStopped);
   reorderSessions = this.on(sessions.reorderSessions);
-
-  updateSession(id: string, changes: sessions.SessionUpdate): sessions.DbSession | undefined {
-    return sessions.updateSession(this.db, id, changes, (error) => {
-      if (!this.isProductionRun) throw error;
-      this.logger.warn(`[Database] ${error.message}`);
-    });
-  }
 
   createPanel = this.on(panels.createPanel);
   createPanelAndSetActive = this.on(panels.createPanelAndSetActive);

@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { insertRow, migratedDatabaseService, projectWithSession } from '../../../../test/builders';
 import type { DatabaseService } from '../database';
 
@@ -114,8 +114,14 @@ describe('a change of status', () => {
     expect(() => database.updateSession(id, shownOnly)).toThrow(message);
     expect(database.getSession(id)).toMatchObject({ status: 'running', updated_at: LONG_AGO });
 
-    database.isProductionRun = true;
+    vi.stubEnv('DEV', false);
+    const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
+    onTestFinished(() => {
+      vi.unstubAllEnvs();
+      logged.mockRestore();
+    });
     expect(database.updateSession(id, shownOnly)).toMatchObject({ status: 'waiting', name: 'Renamed' });
+    expect(logged).toHaveBeenCalledWith(message);
   });
 });
 

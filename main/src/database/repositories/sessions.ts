@@ -2,6 +2,7 @@ import type { AgentProvider, AgentRuntime } from '../../../../shared/agents';
 import type { CliSubstrate } from '../../../../shared/types/executionModel';
 import type { DisplayOrder } from '../../../../shared/types/project';
 import type { DatabaseLike } from '../../../../shared/types/seams';
+import { failWhileDeveloping } from '../../../../shared/utils/failWhileDeveloping';
 import {
   IllegalSessionTransitionError,
   isSessionTransitionAllowed,
@@ -243,14 +244,7 @@ END`;
  * The way by which a session changes. Keeps the clocks: every write counts as activity, and one that brings a
  * busy session to rest starts its quiet time. An unknown id changes nothing and answers nothing.
  */
-export function updateSession(
-  db: DatabaseLike,
-  id: string,
-  changes: SessionUpdate,
-  refuse: (error: IllegalSessionTransitionError) => void = (error) => {
-    throw error;
-  },
-): DbSession | undefined {
+export function updateSession(db: DatabaseLike, id: string, changes: SessionUpdate): DbSession | undefined {
   const current = getSession(db, id);
   if (!current) return undefined;
   const { assignments, values } = givenColumns(
@@ -262,7 +256,7 @@ export function updateSession(
   const { status } = changes;
   if (status !== undefined) {
     if (!isSessionTransitionAllowed(current.status, status)) {
-      refuse(new IllegalSessionTransitionError(current.status, status, id));
+      failWhileDeveloping(new IllegalSessionTransitionError(current.status, status, id));
     }
     assignments.push(NEXT_IDLE_SINCE);
     values.push(status);

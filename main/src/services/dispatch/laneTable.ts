@@ -53,7 +53,7 @@ export function resolveLaneManager<Manager>(
 ): Manager {
   const manager = lane && managersByLane.get(lane);
   if (manager) return manager;
-  failWhileDeveloping(`${context}: no manager serves the lane '${lane ?? 'none'}'`);
+  failWhileDeveloping(new Error(`${context}: no manager serves the lane '${lane ?? 'none'}'`));
   return defaultManager;
 }
 
