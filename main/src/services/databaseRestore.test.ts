@@ -7,23 +7,29 @@ import { mintLineage } from './databaseBackupArchive';
 import { copyDatabase, processSnapshot } from './databaseBackupSnapshot';
 import { restoreDatabase } from './databaseRestore';
 
-test('a restored database has every event of its day, and goes on with an archive of its own', async () => {
-  const service = migratedDatabaseService();
-  const db = service.getDb();
+function databaseWithRuns(...runs: string[]) {
+  const db = migratedDatabaseService().getDb();
   const databasePath = db.name;
-  const folder = dirname(databasePath);
-  const deltaDir = join(folder, 'raw-events');
-  const backupPath = join(folder, 'backup.db');
-  const backUp = async () => {
-    await copyDatabase(databasePath, backupPath);
-    return processSnapshot({ snapshotPath: backupPath, deltaDir });
-  };
+  const deltaDir = join(dirname(databasePath), 'raw-events');
+  const backupPath = join(dirname(databasePath), 'backup.db');
   db.pragma('foreign_keys = OFF');
-  for (const id of ['kept', 'deleted']) {
+  for (const id of runs) {
     insertRow(db, 'workflow_runs', { id, workflow_id: 'flow', project_id: 1, policy_json: '{}' });
   }
-  const say = (run_id: string, payload_json: string, dedup_key: string | null = null) =>
-    insertRow(db, 'raw_events', { run_id, event_type: 'assistant', payload_json, dedup_key });
+  return {
+    db,
+    paths: { databasePath, deltaDir, backupPath },
+    say: (run_id: string, payload_json: string, dedup_key: string | null = null) =>
+      insertRow(db, 'raw_events', { run_id, event_type: 'assistant', payload_json, dedup_key }),
+    async backUp() {
+      await copyDatabase(databasePath, backupPath);
+      return processSnapshot({ snapshotPath: backupPath, deltaDir });
+    },
+  };
+}
+
+test('a restored database has every event of its day, and goes on with an archive of its own', async () => {
+  const { db, paths, say, backUp } = databaseWithRuns('kept', 'deleted');
   say('kept', 'first');
   say('deleted', 'of a run that goes');
   say('kept', 'so far', 'agent-1');
@@ -33,14 +39,26 @@ test('a restored database has every event of its day, and goes on with an archiv
   say('kept', 'last');
   const marker = await backUp();
   say('kept', 'after the backup');
-  service.close();
+  db.close();
 
-  const kept = await restoreDatabase({ backupPath, deltaDir, databasePath });
+  const kept = await restoreDatabase(paths);
   expect(existsSync(kept ?? '')).toBe(true);
-  const restored = new Database(databasePath);
+  const restored = new Database(paths.databasePath);
   const events = restored.prepare('SELECT payload_json FROM raw_events ORDER BY id').pluck().all();
   restored.close();
   expect(events).toEqual(['first', 'in the end', 'last']);
   expect(await backUp()).toEqual({ lineage: 'lineage-0002', watermark: marker.watermark });
-  expect(mintLineage(deltaDir)).toBe('lineage-0003');
+  expect(mintLineage(paths.deltaDir)).toBe('lineage-0003');
+});
+
+test('what was undone by going back to a backup without an archive stays undone', async () => {
+  const { db, paths, say, backUp } = databaseWithRuns('run');
+  const fullBackup = join(dirname(paths.backupPath), 'full.db');
+  say('run', 'first');
+  await copyDatabase(paths.databasePath, fullBackup);
+  say('run', 'undone');
+  await backUp();
+  db.close();
+  await restoreDatabase({ ...paths, backupPath: fullBackup });
+  expect(await backUp()).toEqual({ lineage: 'lineage-0002', watermark: 1 });
 });

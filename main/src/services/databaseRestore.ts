@@ -31,7 +31,7 @@ export async function restoreDatabase(options: RestoreOptions): Promise<string |
   try {
     const marker = readArchiveMarker(db);
     for (const source of sourcesOf(marker, deltaDir)) bringBackEvents(db, deltaDir, source);
-    if (marker) mintLineage(deltaDir, marker); // from here on its events are others than those archived
+    mintLineage(deltaDir, marker ?? undefined); // from here on its events are others than those archived
   } finally {
     db.close();
   }
