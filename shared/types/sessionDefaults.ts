@@ -1,8 +1,8 @@
 /** What a launch starts from where the user has chosen nothing. Main process and page share one answer. */
-import type { AgentRuntime } from '../agents/runtimes';
+import { type AgentRuntime, isAgentRuntime } from '../agents/runtimes';
 import { isRecord } from '../utils/isRecord';
 import { type CliSubstrate, DEFAULT_SUBSTRATE, isCliSubstrate } from './executionModel';
-import type { PermissionMode } from './permissionMode';
+import { isPermissionMode, type PermissionMode } from './permissionMode';
 
 export type RunTypeKind = 'workflow' | 'quick';
 
@@ -70,7 +70,10 @@ export interface LaunchDefaults {
   agentRuntime?: AgentRuntime;
 }
 
-/** For each field: the choice for this kind of launch, else the global one, else the floor. */
+/**
+ * For each field: the choice for this kind of launch, else the global one, else the floor. Both choices may come
+ * from a hand-edited file, so what makes no sense counts as not chosen.
+ */
 export function resolveRunTypeLaunchDefaults(
   key: string,
   runTypeDefaults: RunTypeDefaults | undefined,
@@ -79,12 +82,14 @@ export function resolveRunTypeLaunchDefaults(
   const kind = runTypeKindForKey(key);
   const own = runTypeDefault(runTypeDefaults, key) ?? {};
   return {
-    model: [own.model, globals.model].find(isText) ?? DEFAULT_RUN_TYPE_MODEL_FLOORS[kind],
-    permissionMode: globals.permissionMode ?? DEFAULT_PERMISSION_MODE,
+    model: [own.model, globals.model].find(isText)?.trim() ?? DEFAULT_RUN_TYPE_MODEL_FLOORS[kind],
+    permissionMode: isPermissionMode(globals.permissionMode)
+      ? globals.permissionMode
+      : DEFAULT_PERMISSION_MODE,
     substrate:
       [own.substrate, globals.substrate].find(isCliSubstrate) ?? DEFAULT_RUN_TYPE_SUBSTRATE_FLOORS[kind],
     reasoningEffort: own.reasoningEffort,
-    agentRuntime: own.agentRuntime ?? globals.agentRuntime,
+    agentRuntime: [own.agentRuntime, globals.agentRuntime].find(isAgentRuntime),
   };
 }
 

@@ -275,6 +275,10 @@ test.each<[Partial<AppConfig>, Partial<Record<keyof typeof FLOORS, unknown>>]>([
     },
   ],
   [
+    { runTypeDefaults: { quick: { agentRuntime: 'gone' as never } }, defaultAgentRuntime: 'pi-sdk' },
+    { launchRuntime: 'pi-sdk' },
+  ],
+  [
     { assistantRuntime: 'codex-sdk', agentProviderAccess: { codex: false } },
     { providers: { claude: true, codex: false, omp: false, pi: false } },
   ],

@@ -1,8 +1,4 @@
-import {
-  isAgentRuntime,
-  isWorkflowLaunchableRuntime,
-  type WorkflowLaunchableRuntime,
-} from '../../../shared/agents/runtimes';
+import { isWorkflowLaunchableRuntime, type WorkflowLaunchableRuntime } from '../../../shared/agents/runtimes';
 import type { AppConfig } from '../../../shared/types/config';
 import type { PermissionMode } from '../../../shared/types/permissionMode';
 import { type LaunchDefaults, resolveRunTypeLaunchDefaults } from '../../../shared/types/sessionDefaults';
@@ -22,12 +18,11 @@ export function launchOptions(
     settings.runTypeDefaults,
     {
       permissionMode,
-      model: settings.defaultLaunchModel?.trim() || undefined,
+      model: settings.defaultLaunchModel,
       agentRuntime: settings.defaultAgentRuntime,
     },
   );
   const options = { model, permissionMode: defaults.permissionMode, substrate };
-  // Settings are edited by hand, and not every runtime can carry a run.
-  const isUsable = isAgentRuntime(agentRuntime) && isWorkflowLaunchableRuntime(agentRuntime);
-  return isUsable ? { ...options, agentRuntime } : options;
+  // Not every runtime can carry a run.
+  return isWorkflowLaunchableRuntime(agentRuntime) ? { ...options, agentRuntime } : options;
 }

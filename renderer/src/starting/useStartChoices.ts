@@ -9,7 +9,6 @@ import {
 } from '../../../shared/agents/providers';
 import {
   type AgentRuntime,
-  isAgentRuntime,
   providerForRuntime,
   runtimesWithCapability,
 } from '../../../shared/agents/runtimes';
@@ -52,7 +51,7 @@ export function usualChoices(settings: Partial<AppConfig> | undefined): Choices 
   const mustBeTerminal = settings?.interactivePtyOnly === true;
   const claude = wantsTerminal || mustBeTerminal ? 'claude-interactive' : 'claude-sdk';
   return {
-    runtime: isAgentRuntime(agentRuntime) && !mustBeTerminal ? agentRuntime : claude,
+    runtime: agentRuntime && !mustBeTerminal ? agentRuntime : claude,
     model,
     effort: isAnyEffortLevel(own?.reasoningEffort) ? own.reasoningEffort : AUTO,
     permissionMode,
