@@ -45,7 +45,10 @@ function offer({ path = 'Halvoran-2.0.0-mac.zip', sha512 = SHA512 }): void {
     `sha512: ${sha512}`,
     "releaseDate: '2025-02-03T04:05:06.000Z'",
     'releaseNotes: |-',
-    '  several lines',
+    '  ## New',
+    '',
+    '    - several lines',
+    'stagingPercentage: 100',
   ].join('\n');
 }
 
@@ -94,6 +97,7 @@ test('a newer version is found, fetched whole and installed only when asked', as
     kind: 'available',
     version: '2.0.0',
     releaseDate: '2025-02-03T04:05:06.000Z',
+    releaseNotes: '## New\n\n  - several lines',
   });
   await Promise.all([app.download(), app.download()]);
   expect(kinds()).toEqual(['checking', 'available', 'download-progress', 'downloaded']);

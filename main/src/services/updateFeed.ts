@@ -57,12 +57,25 @@ export async function readOffer(
 }
 
 /** Reads the fields of the file that stand on a line of their own; the lists below them repeat the same. */
-export function parseChannelFile(text: string): OfferedUpdate {
+function parseChannelFile(text: string): OfferedUpdate {
   const { frontmatter } = parseMarkdownFrontmatter(`---\n${text}\n---`);
-  const { version, path, sha512, releaseDate = '', releaseNotes } = frontmatter;
+  const { version, path, sha512, releaseDate = '' } = frontmatter;
   if (!version || !path || !sha512) throw new Error('The update feed names no version to download.');
-  const isOneText = releaseNotes && !/^[|>[{]/.test(releaseNotes);
-  return { version, path, sha512, releaseDate, ...(isOneText && { releaseNotes }) };
+  const releaseNotes = oneText(frontmatter.releaseNotes, text);
+  return { version, path, sha512, releaseDate, ...(releaseNotes && { releaseNotes }) };
+}
+
+/** The notes, unless they are a list with some for each version. Several lines stand indented below the field. */
+function oneText(notes: string | undefined, channelFile: string): string | undefined {
+  if (!notes || /^[[{]/.test(notes)) return undefined;
+  if (!/^[|>]/.test(notes)) return notes;
+  const block = /^releaseNotes:.*\n((?: .*\n?|\r?\n)*)/m.exec(channelFile)?.[1] ?? '';
+  const indent = /^ */.exec(block)?.[0] ?? '';
+  return block
+    .split(/\r?\n/)
+    .map((line) => line.slice(indent.length))
+    .join('\n')
+    .trimEnd();
 }
 
 /** Answers the path of the file once it is whole and the one that the feed means. */
