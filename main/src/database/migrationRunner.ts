@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type Database from 'better-sqlite3';
 import type { LoggerLike } from '../../../shared/types/seams';
+import { errorMessage } from '../utils/errorMessage';
 import { listMigrationFiles } from './migrationFiles';
 import {
   backfillLegacyFileMigrationFlags,
@@ -39,7 +40,7 @@ function applyFile(db: Database.Database, folder: string, file: string): void {
       recordApplied(db, file);
     })();
   } catch (error) {
-    throw new Error(`Migration ${file} failed: ${messageOf(error)}`, { cause: error });
+    throw new Error(`Migration ${file} failed: ${errorMessage(error)}`, { cause: error });
   } finally {
     if (rebuildsTables) db.pragma('foreign_keys = ON');
   }
@@ -55,7 +56,7 @@ function runUnlessApplied(db: Database.Database, statement: string): void {
 
 /** SQLite cannot add a column only when it is missing, so a second run is recognised by its error. */
 export function isAlreadyAppliedSchemaStatement(statement: string, error: unknown): boolean {
-  const message = messageOf(error);
+  const message = errorMessage(error);
   const head = stripLeadingSqlComments(statement);
   if (message.includes('duplicate column name:')) return /^ALTER\s+TABLE\b.*\bADD\b/is.test(head);
   if (/\balready exists\b/i.test(message)) {
@@ -80,8 +81,4 @@ export function splitSqlStatements(text: string): string[] {
     else statements[statements.length - 1] += piece;
   }
   return statements.filter((statement) => stripLeadingSqlComments(statement) !== '');
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

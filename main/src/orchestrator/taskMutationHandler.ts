@@ -11,6 +11,7 @@ import {
 import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
 import { withoutAbsent } from '../../../shared/utils/withoutAbsent';
 import { statement } from '../database/statement';
+import { errorMessage } from '../utils/errorMessage';
 import { resolveTaskByRefOrId } from './backlog/dependencies';
 import type { EntityRow } from './backlog/entityTable';
 import { findStage, stageAt, stageToReturnTo } from './backlog/stages';
@@ -119,7 +120,7 @@ export async function addTaskToRun(
   } catch (error) {
     await deps.applyTaskDelete(projectId, { actor, taskId });
     if (error instanceof SprintLaneError && error.code === 'not_eligible') return refusal('not_eligible');
-    const detail = error instanceof Error ? error.message : String(error);
+    const detail = errorMessage(error);
     deps.logger.warn('[taskMutationHandler] a new task got no lane', { runId, error: detail });
     return refusal('lane_error', detail);
   }

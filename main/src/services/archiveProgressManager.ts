@@ -1,5 +1,6 @@
 import type { ArchiveTask } from '../../../shared/types/archiveProgress';
 import type { LoggerLike } from '../../../shared/types/seams';
+import { errorMessage } from '../utils/errorMessage';
 
 /** Remembers what is still being cleaned up, for the page and for a quit that would cut it off. */
 export class ArchiveProgressManager {
@@ -28,7 +29,7 @@ export class ArchiveProgressManager {
       task.status = 'completed';
     } catch (error) {
       task.status = 'failed';
-      task.error = error instanceof Error ? error.message : String(error);
+      task.error = errorMessage(error);
       this.logger.warn(`[ArchiveProgress] Cleaning up after session ${session.id} failed`, {
         error: task.error,
       });

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import type { LoggerLike } from '../../../shared/types/seams';
-import { errorMessage } from './git';
+import { errorMessage } from '../utils/errorMessage';
 import { fastCheckWorkingDirectory } from './gitPlumbingCommands';
 import { TreeWatch } from './watchTree';
 

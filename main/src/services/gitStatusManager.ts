@@ -4,7 +4,7 @@ import PQueue from 'p-queue';
 import type { GitStatus } from '../../../shared/types/gitDiff';
 import type { LoggerLike } from '../../../shared/types/seams';
 import type { Session } from '../../../shared/types/session';
-import { errorMessage } from './git';
+import { errorMessage } from '../utils/errorMessage';
 import { readGitStatus } from './git/sessionStatus';
 import { GitStatusLogger } from './gitStatusLogger';
 import { perfBump } from './perfTracer';

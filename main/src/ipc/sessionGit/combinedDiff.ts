@@ -6,7 +6,6 @@ import {
   askGit,
   type Changes,
   emptyTree,
-  errorMessage,
   findCommit,
   listUntrackedFiles,
   readChanges,
@@ -16,6 +15,7 @@ import { noChanges, parseRenamesZ } from '../../services/gitDiffParsers';
 import { countRows, createUntrackedFileDiffBlock, readUntrackedFiles } from '../../services/untrackedFiles';
 import type { WorktreeManager } from '../../services/worktreeManager';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
+import { errorMessage } from '../../utils/errorMessage';
 import { findComparisonBranch } from '../comparisonBranch';
 import { resolveSessionDiffBaseRef } from '../sessionFileStats';
 import { readWorktreeDiff } from './worktreeDiff';

@@ -1,5 +1,6 @@
 import { TaskChangeError } from '../../../../shared/types/backlog';
 import type { DatabaseLike } from '../../../../shared/types/seams';
+import { errorMessage } from '../../utils/errorMessage';
 import { entityIdsCreatedByRun } from '../runEntityOwnership';
 import { collectBelow } from './deletion';
 import { findEntity } from './entityTable';
@@ -38,7 +39,7 @@ export async function sweepArm(
     : [];
   for (const id of [...created, ...(seedCloneId ? [seedCloneId] : []), ...seedTaskCloneIds]) await sweep(id);
   if (failures.length === 0) return;
-  const reasons = failures.map((error) => (error instanceof Error ? error.message : String(error)));
+  const reasons = failures.map(errorMessage);
   throw new TaskChangeError(
     'experiment_sweep_failed',
     `The experiment sweep failed; it can be repeated: ${reasons.join('; ')}`,

@@ -1,4 +1,5 @@
 import { RunFailure, type RunOptions, runGitCapture, runGitExit } from '../../utils/commandRunner';
+import { errorMessage } from '../../utils/errorMessage';
 import { GIT_ENV } from '../gitEnv';
 
 /** What git prints, untrimmed and free of the user's settings. */
@@ -25,8 +26,4 @@ export function withGitEnv(options: RunOptions = {}): RunOptions {
 export function gitErrorText(error: unknown): string {
   if (error instanceof RunFailure) return (error.stderr || error.stdout || error.message).trim();
   return errorMessage(error);
-}
-
-export function errorMessage(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -11,7 +11,7 @@
  * Imports the process layer and nothing of sessions or the database.
  */
 export { addWorktree, type CreatedWorktree, placeBelow } from './addWorktree';
-export { askGit, errorMessage, gitErrorText } from './askGit';
+export { askGit, gitErrorText } from './askGit';
 export { createBranchRef, deleteBranch } from './branches';
 export { type Changes, getWorktreeStatus, listUntrackedFiles, readChanges } from './changes';
 export { readCommitLog } from './commitLog';

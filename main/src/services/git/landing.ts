@@ -1,7 +1,8 @@
 import type { LoggerLike } from '../../../../shared/types/seams';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
+import { errorMessage } from '../../utils/errorMessage';
 import { gitIdentityFallbackArgs } from '../../utils/gitIdentity';
-import { askGit, errorMessage, gitErrorText } from './askGit';
+import { askGit, gitErrorText } from './askGit';
 import { LandingError } from './landingErrors';
 import { inLandingOrder } from './landingOrder';
 import { checkedOutBranch, commitOf, isAncestor, isRepositoryRoot } from './refs';

@@ -1,6 +1,7 @@
 import type { LoggerLike } from '../../../../shared/types/seams';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
-import { askGit, errorMessage, gitErrorText } from './askGit';
+import { errorMessage } from '../../utils/errorMessage';
+import { askGit, gitErrorText } from './askGit';
 
 export interface WorktreeCleanup {
   /** Ends the agent brokers that worked in the tree. */

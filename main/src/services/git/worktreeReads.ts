@@ -2,7 +2,8 @@ import type { ProjectBranch } from '../../../../shared/types/project';
 import type { LoggerLike } from '../../../../shared/types/seams';
 import type { DeliveryState } from '../../../../shared/types/sessionGit';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
-import { askGit, errorMessage } from './askGit';
+import { errorMessage } from '../../utils/errorMessage';
+import { askGit } from './askGit';
 import { checkedOutBranch } from './refs';
 
 export interface WorktreeEntry {
