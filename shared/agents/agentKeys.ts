@@ -1,10 +1,9 @@
-import type { CliTool } from './cliTools';
-
 /**
  * The names of the built-in agents. One key is the file stem of the agent's document, the `agent` of a
  * workflow step, the `agent_key` of an override, and part of the file name "halvoran-<key>.md" that an
  * agent tool reads.
  */
+import type { CliTool } from './cliTools';
 
 /** One key for each document in the `agents` folders of the built-in flows. */
 export const CANONICAL_AGENT_KEYS = [

@@ -13,5 +13,5 @@ export function parseMarkdownFrontmatter(text: string): {
 }
 
 function unquoted(value: string): string {
-  return /^(["']).*\1$/.test(value) && value.length > 1 ? value.slice(1, -1) : value;
+  return /^(["']).*\1$/.test(value) ? value.slice(1, -1) : value;
 }

@@ -16,7 +16,7 @@ export function readBuildInfo(): Record<string, unknown> | undefined {
 }
 
 /** Where the build information of a packaged program may lie, the likelier place first. */
-export function buildInfoPaths(resourcesPath: string): string[] {
+function buildInfoPaths(resourcesPath: string): string[] {
   return [join(resourcesPath, 'buildInfo.json'), join(resourcesPath, 'app/main/dist/buildInfo.json')];
 }
 

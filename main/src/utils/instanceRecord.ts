@@ -1,6 +1,6 @@
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { rmSync } from 'node:fs';
 import { getHalvoranSubdirectory } from './halvoranDirectory';
+import { replaceFileSync } from './replaceFile';
 import { getInstanceId } from './spawnMarker';
 
 /**
@@ -9,11 +9,9 @@ import { getInstanceId } from './spawnMarker';
  * id tells.
  */
 export function writeInstanceRecord(): () => void {
-  const folder = getHalvoranSubdirectory('instances');
-  const path = join(folder, `${getInstanceId()}.json`);
-  const record = { instanceId: getInstanceId(), pid: process.pid, startedAt: new Date().toISOString() };
-  mkdirSync(folder, { recursive: true });
-  writeFileSync(`${path}.tmp`, JSON.stringify(record));
-  renameSync(`${path}.tmp`, path); // readers never see half a record
+  const instanceId = getInstanceId();
+  const path = getHalvoranSubdirectory('instances', `${instanceId}.json`);
+  const record = { instanceId, pid: process.pid, startedAt: new Date().toISOString() };
+  replaceFileSync(path, JSON.stringify(record));
   return () => rmSync(path, { force: true });
 }

@@ -1,6 +1,7 @@
 /** Brings the window back where the user left it. */
 import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isRecord } from '../../../shared/utils/isRecord';
 import type { Rectangle, ShellWindow } from '../shell';
 
 const FILE_NAME = 'window-state.json';
@@ -108,10 +109,6 @@ function observe(window: FollowedWindow, last: SavedWindowState): SavedWindowSta
   if (window.isMinimized() || window.isFullScreen()) return last;
   if (window.isMaximized()) return { bounds: last.bounds, maximized: true };
   return { bounds: window.getBounds(), maximized: false };
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
 }
 
 function isCoordinate(value: unknown): value is number {

@@ -42,7 +42,7 @@ export function windowsProcessTableCommand(shape: WindowsTableShape): { command:
   return { command: systemPowerShell(), args: powerShellArgs(windowsProcessTableQuery(shape)) };
 }
 
-export function windowsProcessTableQuery(shape: WindowsTableShape): string {
+function windowsProcessTableQuery(shape: WindowsTableShape): string {
   const line = SHAPES[shape].map((column) => COLUMNS[column]).join(' ');
   return `
 $ErrorActionPreference = 'Stop'
