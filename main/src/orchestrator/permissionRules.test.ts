@@ -44,6 +44,7 @@ describe('a command line is allowed when rules cover every command in it', () =>
     `git commit -m 'say "no" \\ <( # it'`,
     'git commit -m "one\n\n# two"',
     'echo "$HOME" # done',
+    'echo ${HOME##*/} "${EDITOR:-vi}" ${HOME:0:3}',
   ])('%s', (command) => {
     expect(allowsCommand(command, { allow })).toBe(true);
   });
@@ -64,6 +65,9 @@ describe('a command line is allowed when rules cover every command in it', () =>
     'echo a > >(rm x)',
     "echo $'\\'' ; rm x ; echo $'\\''",
     "echo ${a:=$'\\x24(rm x)'} ${a@P}",
+    "echo ${a:='$'} ${b:=c[${a}'(rm x)']} ${!b}",
+    "echo ${a:='$'} ${b:=c[${a}'(rm x)']} $[b]",
+    'echo () (rm x); echo',
     "git status # it's\nrm x\necho '",
     "cat <<END\nit's\nEND\nrm x\necho '",
     ' ',

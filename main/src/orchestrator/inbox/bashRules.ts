@@ -51,15 +51,22 @@ const UNQUOTED_BACKGROUND = /(?<background>(?<![<>])&(?!>))|"[^"]*"?|'[^']*'?|[^
 
 /**
  * Whether the shell may read the line otherwise than the splitting above, so that a harmless first word brings
- * along a command that no rule has seen: where quotes are escaped or hidden in a comment, and where an
- * argument is a command itself.
+ * along a command that no rule has seen: where quotes are escaped or hidden in a comment, where an argument is a
+ * command itself, and where `echo () (rm x)` gives the harmless word a new meaning.
  */
 function mayHideCommands(command: string): boolean {
   const readable = command.replace(/"[^"]*"?|'[^']*'?/g, (text) => (text.startsWith("'") ? "''" : text));
-  if (/\\['"<>]|\$'|[<>]\(|<<|@P\}/.test(readable)) return true;
+  if (/\\['"<>]|\$'|[<>]\(|<</.test(readable) || EVALUATION.test(readable)) return true;
   const unquoted = readable.replace(/"[^"]*"?/g, '""');
+  if (/\(\s*\)/.test(unquoted)) return true;
   return command.trim().includes('\n') && /(?:^|[\s;&|()])#/.test(unquoted);
 }
+
+/**
+ * Some expansions run what a variable holds, and the line may have put that together piece by piece: `${!a}`,
+ * `${a[b]}`, `${a:b}`, `${a@P}`, `$[a]`. The plain ones only stand for a text.
+ */
+const EVALUATION = /\$\[|\$\{(?!#?\w+(?:\}|:?[-+]|[#%/^,]|:\d+(?::\d+)?\}))/;
 
 /** The same words for every way to quote and space them. */
 function plainWords(text: string): string {
