@@ -80,7 +80,9 @@ export function SettingsStage({ place }: { place: Place }) {
   );
 }
 
-function Group({ group: { name, sections } }: { group: SettingsGroup }) {
+function Group({ group: { name, sections, useMissing = () => null } }: { group: SettingsGroup }) {
+  const missing = useMissing();
+  if (missing) return missing;
   return (
     <div className="settings-page" role="region" aria-label={name}>
       <div>{sections.filter(({ isBeside }) => !isBeside).map(toSection)}</div>
@@ -117,15 +119,17 @@ function Found({ groups, words }: { groups: readonly SettingsGroup[]; words: str
   return (
     <div className="settings-page found" role="region" aria-label="Found settings">
       <div>
-        {groups
-          .filter((group) => found.some((one) => one.group === group))
-          .map((group) => (
-            <Section
-              key={group.id}
-              title={group.name}
-              settings={found.filter((one) => one.group === group).map(({ setting }) => setting)}
-            />
-          ))}
+        {groups.flatMap((group) =>
+          group.sections
+            .filter((section) => found.some((one) => one.section === section))
+            .map((section) => (
+              <Section
+                key={`${group.id} ${section.title}`}
+                title={`${group.name}: ${section.title}`}
+                settings={found.filter((one) => one.section === section).map(({ setting }) => setting)}
+              />
+            )),
+        )}
       </div>
     </div>
   );

@@ -10,7 +10,7 @@ import { privacy } from './groups/privacy';
 import { project } from './groups/project';
 import { updates } from './groups/updates';
 import { workflows } from './groups/workflows';
-import type { Setting, SettingsGroup } from './setting';
+import type { Setting, SettingsGroup, SettingsSection } from './setting';
 import { shortcuts } from './shortcuts/shortcuts';
 
 const GROUPS: readonly SettingsGroup[] = [
@@ -32,17 +32,16 @@ export const settingsGroups = (isDevBuild: boolean): readonly SettingsGroup[] =>
 
 export interface FoundSetting {
   group: SettingsGroup;
+  section: SettingsSection;
   setting: Setting;
 }
 
 /** Settings by what they are called, what they do, and where they stand. */
 export function findSettings(groups: readonly SettingsGroup[], words: string): FoundSetting[] {
   const all = groups.flatMap((group) =>
-    group.sections.flatMap((section) =>
-      section.settings.map((setting) => ({ group, section: section.title, setting })),
-    ),
+    group.sections.flatMap((section) => section.settings.map((setting) => ({ group, section, setting }))),
   );
   return matching(all, words, ({ group, section, setting }) =>
-    [setting.name, setting.about, setting.words, section, group.name].join(' '),
+    [setting.name, setting.about, setting.words, section.title, group.name].join(' '),
   );
 }

@@ -1,4 +1,4 @@
-import type { ComponentType } from 'react';
+import type { ComponentType, ReactNode } from 'react';
 
 /** One thing that the person can set. Pages and the search draw the same record. */
 export interface Setting {
@@ -27,6 +27,8 @@ export interface SettingsGroup {
   /** The `tab` of its place. */
   id: string;
   name: string;
+  /** Stands in place of the settings while there is nothing that they could be about. */
+  useMissing?: () => ReactNode;
   sections: readonly SettingsSection[];
 }
 

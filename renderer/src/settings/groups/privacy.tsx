@@ -27,7 +27,7 @@ export const privacy: SettingsGroup = {
     {
       title: 'What Halvoran may send about itself',
       about:
-        'Your code, your prompts and what agents say are never part of it. A change counts from the next start.',
+        'It is about the program, not about your code or your conversations. A change counts from the next start.',
       settings: [
         toggle({
           id: 'telemetry.errorReportingEnabled',

@@ -1,11 +1,14 @@
 import { useState } from 'react';
 import type { ListedProject, ProjectUpdate } from '../../../../shared/types/project';
 import { SOLUTION_THOROUGHNESS_LEVELS } from '../../../../shared/utils/thoroughness';
+import { ActionButton } from '../../actions/ActionButton';
 import { Confirmation } from '../../components/asks/Confirmation';
 import { Button } from '../../components/basics/Button';
+import { Quiet } from '../../components/states/Quiet';
 import { openEnvelope } from '../../data/answers';
 import { attempt } from '../../overlays/toastMessages';
-import { readProjectsAgain, useCurrentProject } from '../../projects/projects';
+import { addProjectAction } from '../../projects/ProjectMenu';
+import { readProjectsAgain, useCurrentProject, useProjects } from '../../projects/projects';
 import { choice, choicesOf } from '../entries/choice';
 import { toggle } from '../entries/toggle';
 import { asText, type Reading, written } from '../entries/written';
@@ -77,6 +80,15 @@ const THOROUGHNESS_UNSAID = 'unsaid';
 export const project: SettingsGroup = {
   id: 'project',
   name: 'This project',
+  useMissing: () => {
+    const projects = useProjects();
+    if (projects?.length !== 0) return null;
+    return (
+      <Quiet title="There is no project yet" about="Its settings stand here once you have added one.">
+        <ActionButton action={addProjectAction} />
+      </Quiet>
+    );
+  },
   sections: [
     {
       title: 'The project',
@@ -168,6 +180,6 @@ export const project: SettingsGroup = {
         }),
       ],
     },
-    { title: 'The end', isBeside: true, settings: [removal] },
+    { title: 'No longer needed?', isBeside: true, settings: [removal] },
   ],
 };

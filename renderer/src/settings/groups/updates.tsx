@@ -66,7 +66,7 @@ function updateInWords(
   if (isAsking) return 'Looking for a new version.';
   if (news?.kind === 'download-progress') return `${Math.round(news.percent)}% of the new version are here.`;
   if (news?.kind === 'error') return news.message;
-  if (!found) return 'It looks for a new version by itself once a day.';
+  if (!found) return '';
   if (!found.supported) return 'This copy cannot update itself. Get new versions where you got this one.';
   return found.updateAvailable ? `${found.latestVersion} can be downloaded.` : 'This is the newest version.';
 }

@@ -25,11 +25,11 @@ export const workflows: SettingsGroup = {
   sections: [
     {
       title: 'Runs start with',
+      about: 'Sessions without a choice of their own take agent and model from here, too.',
       settings: [
         choice({
           id: 'defaultAgentRuntime',
           name: 'Agent',
-          about: 'Also of sessions that have no choice of their own.',
           words: 'runtime provider',
           useHeld: member('defaultAgentRuntime', 'claude-sdk'),
           useChoices: choicesOf(WORKFLOW_AGENT_RUNTIME_LABELS),
@@ -37,7 +37,6 @@ export const workflows: SettingsGroup = {
         choice({
           id: 'defaultLaunchModel',
           name: 'Model',
-          about: 'Also of sessions that have no choice of their own.',
           useHeld: useModel,
           useChoices: () => useModels('claude', useModel().value),
         }),
