@@ -89,7 +89,7 @@ async function clickOn(markup: string, inFrame = false): Promise<void> {
   await page.evaluate((html) => {
     document.body.insertAdjacentHTML(
       'beforeend',
-      `<div id="test" style="position:fixed;inset:0;z-index:99">${html}</div>`,
+      `<div id="test" style="position:fixed;inset:0;z-index:99;pointer-events:auto">${html}</div>`,
     );
   }, markup);
   const scope = inFrame ? page.frameLocator('#test iframe') : page;
