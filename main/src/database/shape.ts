@@ -8,7 +8,7 @@ export interface ColumnInfo {
   dflt_value: string | null;
 }
 
-export function hasTable(db: DatabaseLike, table: string): boolean {
+export function hasTable(db: Pick<DatabaseLike, 'prepare'>, table: string): boolean {
   const found = db
     .prepare<[string]>("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?")
     .get(table);

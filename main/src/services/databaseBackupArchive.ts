@@ -8,6 +8,8 @@ import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DatabaseLike } from '../../../shared/types/seams';
 import { isRecord } from '../../../shared/utils/isRecord';
+import { parsedJson } from '../../../shared/utils/parsedJson';
+import { hasTable } from '../database/shape';
 import { errorMessage } from '../utils/errorMessage';
 import { replaceFileSync } from '../utils/replaceFile';
 
@@ -71,14 +73,10 @@ export function mintLineage(deltaDir: string, origin?: ArchiveMarker): string {
 
 /** Where the older events of a restored database are, or null for a lineage that holds everything itself. */
 export function readLineageOrigin(deltaDir: string, lineage: string): ArchiveMarker | null {
-  try {
-    const origin: unknown = JSON.parse(readText(join(deltaDir, lineage, LINEAGE_ORIGIN_FILE)) ?? '');
-    if (!isRecord(origin)) return null;
-    const { lineage: name, watermark } = origin;
-    return typeof name === 'string' && typeof watermark === 'number' ? { lineage: name, watermark } : null;
-  } catch {
-    return null;
-  }
+  const origin = parsedJson(readText(join(deltaDir, lineage, LINEAGE_ORIGIN_FILE)));
+  if (!isRecord(origin)) return null;
+  const { lineage: name, watermark } = origin;
+  return typeof name === 'string' && typeof watermark === 'number' ? { lineage: name, watermark } : null;
 }
 
 export function shardPath(deltaDir: string, lineage: string, lo: number, hi: number): string {
@@ -166,10 +164,6 @@ export function writeArchiveMarker(db: ReadableDatabase, { lineage, watermark }:
   db.prepare(`DELETE FROM ${ARCHIVE_MARKER_TABLE}`).run();
   const insert = `INSERT INTO ${ARCHIVE_MARKER_TABLE} (lineage, watermark, archived_at) VALUES (?, ?, ?)`;
   db.prepare(insert).run(lineage, watermark, new Date().toISOString());
-}
-
-export function hasTable(db: ReadableDatabase, name: string): boolean {
-  return db.prepare(`SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?`).get(name) !== undefined;
 }
 
 function listFolder(folder: string): string[] {

@@ -6,6 +6,8 @@ import type {
   ToolPanelType,
 } from '../../../../shared/types/panels';
 import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
+import { isRecord } from '../../../../shared/utils/isRecord';
+import { parsedJson } from '../../../../shared/utils/parsedJson';
 import { givenColumns } from '../givenColumns';
 import { statement } from '../statement';
 
@@ -181,11 +183,8 @@ function toPanel(row: PanelRow): ToolPanel {
 
 /** One damaged panel must not keep the others from being listed. */
 function parseObject<Value>(json: string | null): Value | undefined {
-  try {
-    return json ? (JSON.parse(json) ?? undefined) : undefined;
-  } catch {
-    return undefined;
-  }
+  const value = parsedJson(json);
+  return isRecord(value) ? (value as Value) : undefined;
 }
 
 export type PanelSettings = Record<string, unknown>;

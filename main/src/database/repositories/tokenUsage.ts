@@ -1,4 +1,6 @@
 import type { DatabaseLike } from '../../../../shared/types/seams';
+import { isRecord } from '../../../../shared/utils/isRecord';
+import { parsedJson } from '../../../../shared/utils/parsedJson';
 import { statement } from '../statement';
 
 /** What the chats of a session have used. Its workflow runs are counted elsewhere. */
@@ -63,13 +65,9 @@ function usageOfTurn(json: string): TokenUsage {
 }
 
 function usageRecord(json: string): Record<string, unknown> | undefined {
-  try {
-    const message = JSON.parse(json);
-    const endsTurn = message?.type === 'result' || message?.type === 'agent_result';
-    return endsTurn && typeof message.usage === 'object' ? (message.usage ?? undefined) : undefined;
-  } catch {
-    return undefined; // a chunk that was cut off says nothing about usage
-  }
+  const message = parsedJson(json);
+  const endsTurn = isRecord(message) && (message.type === 'result' || message.type === 'agent_result');
+  return endsTurn && isRecord(message.usage) ? message.usage : undefined;
 }
 
 function count(value: unknown): number {
