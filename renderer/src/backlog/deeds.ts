@@ -42,6 +42,9 @@ export const restore = (item: BacklogTaskItem): Promise<void> =>
 export const deleteForGood = (item: BacklogTaskItem): Promise<void> =>
   attempt(() => tasks.delete.mutate(ofItem(item)));
 
+export const leaveToEpics = ({ id: ideaId, project_id: projectId }: BacklogTaskItem): Promise<void> =>
+  attempt(() => tasks.decompose.mutate({ projectId, ideaId }));
+
 export interface NewEntity {
   projectId: number;
   entityType: BacklogEntityType;

@@ -1,4 +1,9 @@
-/** A project's ideas, epics and tasks on their way from the first line to done. */
+/**
+ * A project's ideas, epics and tasks on their way from the first line to done.
+ *
+ * Start with BacklogStage.tsx. What stands where is decided in board.ts, walk.ts and ordering.ts; deeds.ts writes.
+ *   panel/  all there is to the open card, and how it is edited while others edit it too
+ */
 import type { Feature } from '../features';
 import { goTo } from '../frame/journey';
 import { matching } from '../overlays/palette/findings';

@@ -52,7 +52,7 @@ function GroupHead({ group: { name, items, holdsWorkUp, isNews } }: { group: Inb
       {name} <span className="n">{items.length}</span>
       <span className="grow" />
       {isNews && items.length > 1 && (
-        <Button look="bare" isSmall aria-label="Set all of these aside" onClick={() => dismiss(items)}>
+        <Button look="bare" isSmall aria-label="Set aside all of these" onClick={() => dismiss(items)}>
           Set aside
         </Button>
       )}

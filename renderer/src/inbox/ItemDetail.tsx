@@ -7,7 +7,7 @@ import { Markdown } from '../components/documents/Markdown';
 import { ago } from '../components/time';
 import type { AskOrigin } from './asks/origin';
 import { placeInWords } from './findingActions';
-import { finderOf, locationsOf, outcomeInWords, titleOf } from './itemInWords';
+import { finderOf, locationsOf, outcomeInWords, titleOf, toolCallOf } from './itemInWords';
 import { ToolSubject } from './ToolSubject';
 
 interface ItemDetailProps {
@@ -20,14 +20,16 @@ interface ItemDetailProps {
 
 /** Everything that one needs to judge an item. */
 export function ItemDetail({ item, origin, ask, children }: ItemDetailProps) {
-  const subject = ask?.subject;
+  const call = toolCallOf(item);
+  const about = ask?.about ?? call?.about;
+  const subject = ask?.subject ?? call?.subject;
   return (
     // It scrolls, so the keyboard must reach it.
     <div className="body" tabIndex={0}>
       <p className="dim">{whereFrom(item, origin)}</p>
       <div className="doc">
         <h1>{ask?.question ?? titleOf(item)}</h1>
-        {ask?.about && <p>{ask.about}</p>}
+        {about && <p>{about}</p>}
         {/* The options of a question stand in its answers. */}
         {item.body && !isQuestion(item) && <Markdown text={item.body} />}
       </div>

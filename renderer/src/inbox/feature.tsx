@@ -1,4 +1,10 @@
-/** What agents ask, find and cannot do by themselves, in one list. */
+/**
+ * What agents ask, find and cannot do by themselves, in one list.
+ *
+ * Start with InboxStage.tsx: the list, and beside it the open item (OpenItem.tsx) with all one needs to judge it.
+ *   asks/         tool calls, questions and gates as asks, wherever in the page they are answered
+ *   dismissals.ts what is settled for good, and therefore late
+ */
 import type { Feature } from '../features';
 import { PendingAsks } from './asks/PendingAsks';
 import { InboxStage } from './InboxStage';

@@ -8,14 +8,18 @@ import {
 import { isRecord } from '../../../shared/utils/isRecord';
 import type { MarkKind } from '../components/basics/Mark';
 import type { AskOrigin } from './asks/origin';
-import { toolCallInWords } from './asks/toolCall';
+import { type ToolCallInWords, toolCallInWords } from './asks/toolCall';
 
-export function titleOf({ kind, title, payload }: ReviewItem): string {
-  if (kind === 'permission' && typeof payload?.toolName === 'string')
-    return toolCallInWords(payload.toolName, isRecord(payload.toolInput) ? payload.toolInput : {}).question;
-  // Gates of a workflow's steps are stored under their kind.
-  return title.replace(/^Human gate: /, '');
+/** The tool call that an item is about, whether it still waits or not. */
+export function toolCallOf({ kind, payload }: ReviewItem): ToolCallInWords | undefined {
+  const { toolName, toolInput } = payload ?? {};
+  if (kind !== 'permission' || typeof toolName !== 'string') return undefined;
+  return toolCallInWords(toolName, isRecord(toolInput) ? toolInput : {});
 }
+
+// Gates of a workflow's steps are stored under their kind.
+export const titleOf = (item: ReviewItem): string =>
+  toolCallOf(item)?.question ?? item.title.replace(/^Human gate: /, '');
 
 export function markOf({ kind, status, blocking }: ReviewItem): { mark: MarkKind; label: string } {
   if (status === 'dismissed') return { mark: 'idle', label: 'Set aside' };
@@ -56,21 +60,22 @@ const OUTCOMES: readonly [beginning: RegExp, words: string][] = [
   [/^(idea|design)-verdicts:.*/s, 'Judged one by one'],
   [/^approved$/, 'Allowed'],
   [/^rejected$/, 'Denied'],
-  [/^(run_terminated|invocation_terminated|disconnected)$/, 'The agent has ended'],
   [/^answered$/, 'Answered'],
+  // What the system writes when nobody waits any longer.
+  [/^[a-z]+([_-][a-z]+)+$/, 'Nobody waits for it any more'],
 ];
 
 const VERDICTS = { approve: 'Approved', revise: 'Sent back', reject: 'Rejected' } as const;
 
 /** What became of it. */
 export function outcomeInWords({ status, resolution, resolved_by }: ReviewItem): string {
-  const by = resolved_by === 'user' || !resolved_by ? '' : ' by an agent';
   const text = resolution?.trim() ?? '';
   const gate = parseGateResolution(text);
   if (gate) return withNote(VERDICTS[gate.verdict], gate.note);
-  const known = OUTCOMES.find(([beginning]) => beginning.test(text));
-  if (known) return withNote(known[1] + by, text.replace(known[0], '').trim());
-  return text || (status === 'dismissed' ? 'Set aside' : 'Done') + by;
+  const [beginning, words] = OUTCOMES.find(([known]) => known.test(text)) ?? [];
+  if (!beginning || !words) return text || (status === 'dismissed' ? 'Set aside' : 'Done');
+  const isByAgent = resolved_by?.startsWith(AGENT_SOURCE_PREFIX);
+  return withNote(isByAgent ? `${words} by an agent` : words, text.replace(beginning, '').trim());
 }
 
 const withNote = (outcome: string, note = ''): string => (note ? `${outcome}: ${note}` : outcome);

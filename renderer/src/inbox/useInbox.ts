@@ -11,7 +11,7 @@ import { placeOfItem } from './place';
 export interface OpenInbox {
   query: ReturnType<typeof useInboxItems>;
   groups: readonly InboxGroup[];
-  /** Whether anything of the project waits, however the list is filtered. */
+  /** The one that is read. Undefined when there is none. */
   current: ReviewItem | undefined;
   /** Opens the one that stands so many places further on. */
   move: (steps: number) => void;

@@ -1,22 +1,22 @@
-import { Archive, ArchiveRestore, Trash2, X } from 'lucide-react';
+import { Archive, ArchiveRestore, Split, Trash2, X } from 'lucide-react';
 import { useState } from 'react';
 import type { BacklogTaskItem, BoardStage } from '../../../../shared/types/backlog';
 import { ActionButton } from '../../actions/ActionButton';
 import type { Action } from '../../actions/action';
 import { useActions } from '../../actions/keyboard';
-import { Confirmation } from '../../components/asks/Confirmation';
 import { Button } from '../../components/basics/Button';
 import { Line } from '../../components/basics/Line';
 import { goTo } from '../../frame/journey';
 import { ActionMenu } from '../../overlays/ActionMenu';
 import { startWith } from '../../starting/startWith';
 import { useWholeItem } from '../boardData';
-import { archive, deleteForGood, restore } from '../deeds';
+import { archive, restore } from '../deeds';
 import { placeOfEntity } from '../place';
 import { EntityEditor } from './EntityEditor';
 import { EntityFacts } from './EntityFacts';
 import { EntityText } from './EntityText';
 import { EpicPart, IdeaFamily } from './Family';
+import { LastQuestion, type LastStep } from './LastQuestion';
 import { useEdits } from './useEdits';
 import { WaitsFor } from './WaitsFor';
 
@@ -35,7 +35,7 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
   const [hasBegun, setBegun] = useState(false);
   // What was left unsaved is still being written.
   const isEditing = hasBegun || Object.keys(edits).length > 0;
-  const [isLeaving, setLeaving] = useState(false);
+  const [lastStep, setLastStep] = useState<LastStep>();
   const edit: Action = {
     id: 'backlog.edit',
     label: `Edit the ${item.type}`,
@@ -61,8 +61,19 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
     id: 'backlog.delete',
     label: 'Delete it for good',
     icon: Trash2,
-    run: () => setLeaving(true),
+    run: () => setLastStep('delete'),
   };
+  const leave: Action = {
+    id: 'backlog.leave',
+    label: 'Leave it to its epics',
+    icon: Split,
+    disabledBecause: () =>
+      items.some(({ originating_idea_id }) => originating_idea_id === item.id)
+        ? undefined
+        : 'Nothing has come of it yet.',
+    run: () => setLastStep('leaveToEpics'),
+  };
+  const isOnBoard = item.type === 'idea' && !item.decomposed_at && !item.archived_at;
   useActions([
     ...(isEditing ? [] : [edit]),
     putAway,
@@ -89,10 +100,12 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
             Open the session
           </Button>
         )}
-        <ActionMenu label="More" actions={[putAway, remove]} />
+        <ActionMenu label="More" actions={[putAway, ...(isOnBoard ? [leave] : []), remove]} />
         <Button look="bare" isSmall icon={X} aria-label="Close" onClick={close} />
       </div>
-      {isLeaving && <LastQuestion item={item} items={items} onKeep={() => setLeaving(false)} />}
+      {lastStep && (
+        <LastQuestion step={lastStep} item={item} items={items} onKeep={() => setLastStep(undefined)} />
+      )}
       {isEditing && whole ? (
         <EntityEditor item={whole} edits={edits} onChange={changeEdits} onClose={() => setBegun(false)} />
       ) : (
@@ -124,21 +137,3 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
 /** The whole task, since an agent may read it before it has the board at hand. */
 const promptFor = ({ ref, title, summary, body }: BacklogTaskItem): string =>
   [`Do ${ref}: ${title}`, summary, body].filter(Boolean).join('\n\n');
-
-function LastQuestion({ item, items, onKeep }: Omit<EntityPanelProps, 'stages'> & { onKeep: () => void }) {
-  const isBelow = ({ parent_epic_id, originating_idea_id }: BacklogTaskItem) =>
-    parent_epic_id === item.id || originating_idea_id === item.id;
-  const below = items.filter(isBelow).length;
-  return (
-    <Confirmation
-      question={`Delete “${item.title}”?`}
-      confirm="Delete"
-      keep="Keep"
-      onConfirm={() => void deleteForGood(item)}
-      onKeep={onKeep}
-    >
-      It cannot be brought back
-      {below > 0 && `, and neither can the ${below === 1 ? 'one thing' : `${below} things`} below it`}.
-    </Confirmation>
-  );
-}
