@@ -8,7 +8,12 @@ import { pushToPage } from './pushToPage';
 import { CliManagerFactory } from './services/cliManagerFactory';
 import { LANE_OF_TOOL } from './services/cliToolRegistry';
 import { isDemoBootActive } from './services/demo/demoBoot';
-import { isOrchSocketUser } from './services/laneSeams';
+import {
+  type HookedTerminal,
+  isHookedTerminal,
+  isOrchSocketUser,
+  isWorktreeUser,
+} from './services/laneSeams';
 import { ModelAvailabilityService } from './services/modelAvailabilityService';
 import { type AgentLane, resolvePanelLane } from './services/panelLanes';
 import type { ClaudeCollaborators } from './services/panels/claude/claudeCollaborators';
@@ -19,6 +24,7 @@ import {
   terminalAddresses,
 } from './services/substrateDispatchFacade';
 import { followTerminalTurns } from './services/terminalTurns';
+import { inBackground } from './utils/background';
 import { appVersion } from './utils/buildInfo';
 
 declare module './ipc/services' {
@@ -46,10 +52,12 @@ export async function createAgentManagers(services: AppServices): Promise<BootHo
   factory.registerBuiltInTools();
 
   const managersByLane = new Map<AgentLane, AbstractCliManager>();
-  const additionalOptions = { db, appVersion: appVersion(), claude: claudeCollaborators(services) };
+  const claude = claudeCollaborators(services, managersByLane);
+  const additionalOptions = { db, appVersion: appVersion(), claude };
   for (const toolId of factory.listToolIds()) {
     const manager = await factory.createManager(toolId, { sessionManager, additionalOptions });
     if (isOrchSocketUser(manager)) manager.setOrchSocketPath(services.orchSocketServer.endpoint);
+    if (isHookedTerminal(manager)) listenToHooks(services, manager);
     const lane = LANE_OF_TOOL[toolId];
     managersByLane.set(lane, manager);
     Object.assign(services, { [managerNameOf(lane)]: manager });
@@ -88,8 +96,23 @@ function findPanelOwner(
   return resolveLaneManager(lane, managersByLane, claudeCodeManager, `[Main] resolvePanelOwner(${panelId})`);
 }
 
-function claudeCollaborators(services: AppServices): Partial<ClaudeCollaborators> {
+/** What an agent in a terminal tells through its hooks arrives on the agents' socket. */
+function listenToHooks({ terminalListeners, logger }: AppServices, terminal: HookedTerminal): void {
+  terminalListeners.onQuestion = (runId, notice) => terminal.notifyQuestion(runId, notice);
+  terminalListeners.onTurnEnd = (runId, notice) => terminal.notifyTurnEnd(runId, notice);
+  terminalListeners.onConversation = (runId, notice) =>
+    inBackground('[Main] another conversation', logger, () => terminal.notifyConversation(runId, notice));
+}
+
+function claudeCollaborators(
+  services: AppServices,
+  managersByLane: ReadonlyMap<AgentLane, AbstractCliManager>,
+): Partial<ClaudeCollaborators> {
   return {
+    isWorktreeInUse: (worktreePath) =>
+      [...managersByLane.values()].some(
+        (manager) => isWorktreeUser(manager) && manager.usesWorktree(worktreePath),
+      ),
     resolveChatRun: (sessionId) => services.chatSentinelProvider(sessionId),
     toolServerScript: () => services.mcpServerLifecycle.resolveScriptPath(),
     workflowTracker: () => DynamicWorkflowTracker.tryGetInstance(),

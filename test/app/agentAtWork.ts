@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { agentEnvironment, claudeExecutable } from '../agents';
+import { agentEnvironment, claudeExecutable, settleClaudeHome } from '../agents';
 import { gitProject, migratedDatabaseService } from '../builders';
 import { type Scenario, scriptedModel } from '../model/scriptedModel';
 import { startApp } from './lifetimes';
@@ -17,6 +17,7 @@ export async function agentAtWork(scenario: Scenario) {
   const settings = { claudeExecutablePath: claudeExecutable() };
   writeFileSync(join(dataDirectory, 'config.json'), JSON.stringify(settings));
 
+  settleClaudeHome(homedir(), [path]); // before the program asks the agent anything, and the agent writes there
   const { page, rpc } = await startApp({ dataDirectory, env: agentEnvironment(model.url, homedir()) });
   const panelId = await page.evaluate(async (project) => {
     const { sessions, panels } = window.desktopApi;

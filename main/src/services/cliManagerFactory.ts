@@ -7,6 +7,7 @@ import { DEMO_SEAMS } from './demo/demoSeams';
 import type { AskPerson } from './demo/scriptContext';
 import type { ClaudeSessionRegistry } from './panels/claude/agentSettings';
 import { ClaudeCodeManager } from './panels/claude/claudeCodeManager';
+import { InteractiveClaudeManager } from './panels/claude/interactiveClaudeManager';
 import type { AbstractCliManager } from './panels/cli/AbstractCliManager';
 
 export interface CliManagerFactoryDeps {
@@ -27,6 +28,7 @@ export class CliManagerFactory {
 
   registerBuiltInTools(): void {
     this.registerClaudeTool();
+    this.registerInteractiveClaudeTool();
     this.deps.logger.info('[CliManagerFactory] Registered built-in CLI tools');
   }
 
@@ -40,6 +42,21 @@ export class CliManagerFactory {
           logger,
           configManager,
           requireDatabase('claude', options),
+          options?.claude,
+        ),
+    });
+  }
+
+  registerInteractiveClaudeTool(): void {
+    this.registry.registerTool({
+      id: 'claude-interactive',
+      name: 'Claude Code (Interactive)',
+      managerFactory: (sessionManager, logger, configManager, options) =>
+        new InteractiveClaudeManager(
+          sessionManager,
+          logger,
+          configManager,
+          requireDatabase('claude-interactive', options),
           options?.claude,
         ),
     });

@@ -389,6 +389,11 @@ export class ClaudeCodeManager extends AbstractCliManager<ClaudeSessionRegistry>
     return this.resources.releaseBundle(sessionId);
   }
 
+  /** Whether agents of ours still need the files that were written for them into the folder. */
+  usesWorktree(worktreePath: string): boolean {
+    return this.resources.usesWorktree(worktreePath);
+  }
+
   async cleanupCliResources(_panelId: string, sessionId: string): Promise<void> {
     await this.removeBundleForSession(sessionId);
   }

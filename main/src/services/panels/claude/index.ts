@@ -1,9 +1,10 @@
 /**
- * Claude Code: through its agent SDK, and asked for a single answer.
+ * Claude Code: through its agent SDK, in its own terminal, and asked for a single answer.
  *
  * Start with claudeCodeManager.ts, which takes every turn, and agentTurns.ts, which has it from then on.
  *   What a process is started with
  *     spawnComposer.ts         puts together everything that holds for the whole life of a process
+ *     spawnIdentity.ts         for whom it works
  *     agentSettings.ts         what the user, the project and the session have chosen
  *     mcpServers.ts            the tool servers, among them the system's own
  *     sdkOptions.ts            the rest of the SDK's options
@@ -26,6 +27,10 @@
  *     runResources.ts          what the agents of a run share
  *     streamingPromptInput.ts  the messages of a person on their way to it
  *     panelInputQueue.ts       what a person types in the meantime
+ *   interactiveClaudeManager.ts  the same agent in its own terminal
+ *     terminal/                    what it is started with, how it is typed to, and what becomes of its words
+ *     transcript/                  reads along in the conversation that the agent keeps
+ *     interactiveSettingsWriter.ts the scripts that it starts as its hooks; they are in orchestrator/shellHooks
  *   claudeCollaborators.ts    what other parts of the program do for it
  *   agentOverlayWriter.ts, workflowBundleWriter.ts, workflowBundleInstall.ts
  *                              the agents and commands that Claude Code finds in a worktree

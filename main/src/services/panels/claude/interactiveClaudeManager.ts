@@ -20,16 +20,20 @@ import {
 import { exitCodeOf } from '../cli/ptyProcess';
 import { AgentSettings, type ClaudeSessionRegistry } from './agentSettings';
 import { type ClaudeCollaborators, noCollaborators } from './claudeCollaborators';
-import { type InteractiveRun, openInteractiveRun, type TerminalSpawnOptions } from './interactiveRun';
-import { ReplKeyboard } from './replKeyboard';
 import { RunResources } from './runResources';
 import { identifySpawn } from './spawnIdentity';
-import { TerminalComposer } from './terminalComposer';
+import {
+  type InteractiveRun,
+  openInteractiveRun,
+  type TerminalSpawnOptions,
+} from './terminal/interactiveRun';
+import { ReplKeyboard } from './terminal/replKeyboard';
+import { TerminalComposer } from './terminal/terminalComposer';
 import {
   DISCOVERY_TIMEOUT_MS,
   TerminalConversations,
   type TranscriptCallbacks,
-} from './terminalConversations';
+} from './terminal/terminalConversations';
 import type { TranscriptEvent } from './transcript/normalizeTranscriptLine';
 import type { TranscriptSource } from './transcript/transcriptSource';
 import { TranscriptTailSource } from './transcript/transcriptTailSource';
@@ -98,9 +102,6 @@ export class InteractiveClaudeManager extends AbstractCliManager<ClaudeSessionRe
 
   get tailSources(): Map<string, TranscriptSource> {
     return this.conversations.tailSources;
-  }
-  get bundleWorktrees(): Map<string, string> {
-    return this.resources.bundleWorktrees;
   }
 
   setOrchSocketPath(socketPath: string): void {
@@ -215,6 +216,11 @@ export class InteractiveClaudeManager extends AbstractCliManager<ClaudeSessionRe
 
   getInstalledPluginIds(): string[] {
     return readInstalledPluginIds();
+  }
+
+  /** Whether agents of ours still need the files that were written for them into the folder. */
+  usesWorktree(worktreePath: string): boolean {
+    return this.resources.usesWorktree(worktreePath);
   }
 
   /** Keystrokes, as they are. An Enter begins a turn. */

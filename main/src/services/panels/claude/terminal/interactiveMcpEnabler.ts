@@ -1,11 +1,11 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { LoggerLike } from '../../../../../shared/types/seams';
-import { ORCH_TOKEN_ENV_VAR } from '../../../orchestrator/orchTokenRegistry';
-import { getHalvoranSubdirectory } from '../../../utils/halvoranDirectory';
-import { findScriptRuntimeExecutable, runAsScriptRuntimeGuardEnv } from '../../../utils/scriptRuntime';
-import { ensureGitExcludeEntries } from '../../gitExclude';
-import { HALVORAN_MCP_SERVER, halvoranMcpServer } from './mcpServers';
+import type { LoggerLike } from '../../../../../../shared/types/seams';
+import { ORCH_TOKEN_ENV_VAR } from '../../../../orchestrator/orchTokenRegistry';
+import { getHalvoranSubdirectory } from '../../../../utils/halvoranDirectory';
+import { findScriptRuntimeExecutable, runAsScriptRuntimeGuardEnv } from '../../../../utils/scriptRuntime';
+import { ensureGitExcludeEntries } from '../../../gitExclude';
+import { HALVORAN_MCP_SERVER, halvoranMcpServer } from '../mcpServers';
 
 const LABEL = '[InteractiveClaudeManager]';
 

@@ -1,14 +1,14 @@
-import { TypedEventNarrowing } from '../../../../../shared/streamParser';
-import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
-import { updateSession } from '../../../database/repositories/sessions';
-import { emitSeamError } from '../../../orchestrator/telemetrySink';
-import { errorMessage } from '../../../utils/errorMessage';
+import { TypedEventNarrowing } from '../../../../../../shared/streamParser';
+import type { DatabaseLike, LoggerLike } from '../../../../../../shared/types/seams';
+import { updateSession } from '../../../../database/repositories/sessions';
+import { emitSeamError } from '../../../../orchestrator/telemetrySink';
+import { errorMessage } from '../../../../utils/errorMessage';
+import type { RunResources } from '../runResources';
+import { captureConversation } from '../sessionPermissions';
+import type { TranscriptEvent } from '../transcript/normalizeTranscriptLine';
+import type { TranscriptSource } from '../transcript/transcriptSource';
+import type { TranscriptTailOptions } from '../transcript/transcriptTailSource';
 import type { InteractiveRun } from './interactiveRun';
-import type { RunResources } from './runResources';
-import { captureConversation } from './sessionPermissions';
-import type { TranscriptEvent } from './transcript/normalizeTranscriptLine';
-import type { TranscriptSource } from './transcript/transcriptSource';
-import type { TranscriptTailOptions } from './transcript/transcriptTailSource';
 
 /** How long a turn may last until its conversation is found. */
 export const DISCOVERY_TIMEOUT_MS = 15_000;

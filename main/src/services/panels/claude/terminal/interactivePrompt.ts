@@ -1,11 +1,11 @@
-import { isTuningLevel, type TuningLevel } from '../../../../../shared/tuning/tuningLevels';
-import type { FanOutDispatch } from '../../../../../shared/types/executionModel';
-import type { DatabaseLike } from '../../../../../shared/types/seams';
-import { resolveWorkflowDefinition, type WorkflowDefinition } from '../../../../../shared/types/workflows';
-import { statement } from '../../../database/statement';
-import { buildFanOutAppend } from '../../../orchestrator/prompts/fanOutInstructions';
-import { buildStepReportingAppend } from '../../../orchestrator/prompts/stepReporting';
-import { resolveRunFrozenSpec } from '../../../orchestrator/specHash';
+import { isTuningLevel, type TuningLevel } from '../../../../../../shared/tuning/tuningLevels';
+import type { FanOutDispatch } from '../../../../../../shared/types/executionModel';
+import type { DatabaseLike } from '../../../../../../shared/types/seams';
+import { resolveWorkflowDefinition, type WorkflowDefinition } from '../../../../../../shared/types/workflows';
+import { statement } from '../../../../database/statement';
+import { buildFanOutAppend } from '../../../../orchestrator/prompts/fanOutInstructions';
+import { buildStepReportingAppend } from '../../../../orchestrator/prompts/stepReporting';
+import { resolveRunFrozenSpec } from '../../../../orchestrator/specHash';
 
 /**
  * Puts before the first prompt of a run what its agent has to know about the workflow: a terminal has no other way

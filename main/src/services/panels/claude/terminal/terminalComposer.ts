@@ -1,20 +1,20 @@
-import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
-import { buildExclusiveEnabledPluginsMap } from '../../../orchestrator/integrations/claudePlugins';
-import { orchTokenEnv } from '../../../orchestrator/orchTokenRegistry';
-import { PANEL_ID_ENV } from '../../../orchestrator/shellHooks/environment';
-import { errorMessage } from '../../../utils/errorMessage';
-import type { Environment } from '../../../utils/spawnMarker';
-import type { AgentSettings, ClaudeSessionRegistry } from './agentSettings';
-import type { ClaudeCollaborators } from './claudeCollaborators';
-import { interactiveArguments } from './interactiveArguments';
-import { InteractiveMcpEnabler, type ToolServerPlace } from './interactiveMcpEnabler';
-import { composePromptBody } from './interactivePrompt';
-import type { InteractiveRun, TerminalSpawnOptions } from './interactiveRun';
+import type { DatabaseLike, LoggerLike } from '../../../../../../shared/types/seams';
+import { buildExclusiveEnabledPluginsMap } from '../../../../orchestrator/integrations/claudePlugins';
+import { orchTokenEnv } from '../../../../orchestrator/orchTokenRegistry';
+import { PANEL_ID_ENV } from '../../../../orchestrator/shellHooks/environment';
+import { errorMessage } from '../../../../utils/errorMessage';
+import type { Environment } from '../../../../utils/spawnMarker';
+import type { AgentSettings, ClaudeSessionRegistry } from '../agentSettings';
+import type { ClaudeCollaborators } from '../claudeCollaborators';
 import {
   InteractiveSettingsWriter,
   resolveBrowserEnv,
   resolveInlineGatingHooks,
-} from './interactiveSettingsWriter';
+} from '../interactiveSettingsWriter';
+import { interactiveArguments } from './interactiveArguments';
+import { InteractiveMcpEnabler, type ToolServerPlace } from './interactiveMcpEnabler';
+import { composePromptBody } from './interactivePrompt';
+import type { InteractiveRun, TerminalSpawnOptions } from './interactiveRun';
 
 export interface TerminalComposerDeps {
   db: DatabaseLike;

@@ -1,8 +1,8 @@
-import { CLI_TOOLS, interactiveModelArg, normalizeEffortSelection } from '../../../../../shared/agents';
-import type { PermissionMode } from '../../../../../shared/types/permissionMode';
-import { mcpToolPattern } from '../../../orchestrator/agents/mcpGrants';
-import type { InlineHooks } from './interactiveSettingsWriter';
-import { HALVORAN_MCP_SERVER } from './mcpServers';
+import { CLI_TOOLS, interactiveModelArg, normalizeEffortSelection } from '../../../../../../shared/agents';
+import type { PermissionMode } from '../../../../../../shared/types/permissionMode';
+import { mcpToolPattern } from '../../../../orchestrator/agents/mcpGrants';
+import type { InlineHooks } from '../interactiveSettingsWriter';
+import { HALVORAN_MCP_SERVER } from '../mcpServers';
 
 /** A conversation by the agent's own id, which is chosen for it when it begins. */
 export interface Conversation {
