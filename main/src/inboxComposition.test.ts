@@ -6,10 +6,12 @@ import { ApprovalRouter } from './orchestrator/approvalRouter';
 import { QuestionRouter } from './orchestrator/questionRouter';
 import { approvalEvents, questionEvents } from './orchestrator/rpc/events';
 
-test('the page hears of every call and question, and of its end', async () => {
+test('the page hears of every call and question, and of its end, and the dock counts the calls', async () => {
   const databaseService = migratedDatabaseService();
   const runId = insertRun(databaseService.getDb());
-  createInbox({ databaseService, logger: recordingLogger() } as unknown as AppServices);
+  const badges: number[] = [];
+  const dockBadgeService = { setBadgeCount: (count: number) => badges.push(count) };
+  createInbox({ databaseService, dockBadgeService, logger: recordingLogger() } as unknown as AppServices);
   const heard: unknown[] = [];
   for (const [emitter, name] of [
     [approvalEvents, 'created'],
@@ -36,4 +38,5 @@ test('the page hears of every call and question, and of its end', async () => {
     { question: { id: questionId, workflowName: 'sprint' } },
     { questionId, runId, status: 'answered' },
   ]);
+  expect(badges).toEqual([1, 0]);
 });

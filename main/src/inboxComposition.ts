@@ -1,6 +1,6 @@
 import type { BootHooks } from './bootSteps';
 import type { AppServices } from './ipc/services';
-import { buildApprovalCreatedEvent } from './orchestrator/approvalListing';
+import { buildApprovalCreatedEvent, selectPendingApprovals } from './orchestrator/approvalListing';
 import {
   type ApprovalDecidedEvent,
   type ApprovalRequest,
@@ -13,7 +13,7 @@ import { ReviewItemRouter } from './orchestrator/reviewItemRouter';
 import { approvalEvents, emitGuarded, questionEvents } from './orchestrator/rpc/events';
 
 /** Everything that waits for a person. Everybody else reaches it through `getInstance()`. */
-export function createInbox({ databaseService, logger }: AppServices): BootHooks {
+export function createInbox({ databaseService, dockBadgeService, logger }: AppServices): BootHooks {
   const db = makeDatabaseLike(databaseService);
   ReviewItemRouter.initialize(db);
 
@@ -24,6 +24,9 @@ export function createInbox({ databaseService, logger }: AppServices): BootHooks
   approvals.on('approvalDecided', (event: ApprovalDecidedEvent) =>
     emitGuarded(approvalEvents, 'decided', event),
   );
+  const showHowManyWait = () => dockBadgeService.setBadgeCount(selectPendingApprovals(db).length);
+  approvals.on('approvalCreated', showHowManyWait);
+  approvals.on('approvalDecided', showHowManyWait);
 
   const questions = QuestionRouter.initialize(db, logger);
   questions.on('questionCreated', (request: QuestionRequest) =>
@@ -33,7 +36,10 @@ export function createInbox({ databaseService, logger }: AppServices): BootHooks
 
   return {
     recover: {
-      approvals: () => approvals.recoverStaleAwaitingReview(),
+      approvals() {
+        approvals.recoverStaleAwaitingReview();
+        showHowManyWait();
+      },
       questions: () => questions.recoverStaleAwaitingInput(),
     },
   };

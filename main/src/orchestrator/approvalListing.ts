@@ -1,9 +1,10 @@
 /** Open tool calls as their cards show them. */
 import { providerForRuntimeValue } from '../../../shared/agents';
 import { type PendingApproval, truncatePayloadPreview } from '../../../shared/types/approvals';
-import type { DatabaseLike, StatementLike } from '../../../shared/types/seams';
+import type { DatabaseLike } from '../../../shared/types/seams';
 import { parseTimestamp } from '../../../shared/utils/timestamps';
 import { hasColumn } from '../database/shape';
+import { statement } from '../database/statement';
 import type { ApprovalRequest } from './approvalRouter';
 
 export { PAYLOAD_PREVIEW_MAX_LEN, truncatePayloadPreview } from '../../../shared/types/approvals';
@@ -29,7 +30,7 @@ interface ApprovalRow extends RawAttribution {
   created_at: string;
 }
 
-const pendingApprovals = perDatabase<[], ApprovalRow>(
+const pendingApprovals = statement<[], ApprovalRow>(
   (db) => `
   SELECT approvals.id, approvals.run_id, workflows.name AS workflow_name, approvals.tool_name,
     approvals.tool_input_json, approvals.created_at, ${attribution(db).columns}
@@ -56,9 +57,9 @@ export function selectPendingApprovals(db: DatabaseLike): PendingApproval[] {
     }));
 }
 
-const workflowOfRun = perDatabase<[runId: string], { name: string }>(
-  () => `SELECT workflows.name FROM workflow_runs runs JOIN workflows ON workflows.id = runs.workflow_id
-    WHERE runs.id = ?`,
+const workflowOfRun = statement<[runId: string], { name: string }>(
+  `SELECT workflows.name FROM workflow_runs runs JOIN workflows ON workflows.id = runs.workflow_id
+   WHERE runs.id = ?`,
 );
 
 /** What cannot be looked up is left out: the call waits, and its card must come. */
@@ -75,7 +76,7 @@ export function buildApprovalCreatedEvent(request: ApprovalRequest, db: Database
   };
 }
 
-const attributionOfRun = perDatabase<[runId: string], RawAttribution>(
+const attributionOfRun = statement<[runId: string], RawAttribution>(
   (db) =>
     `SELECT ${attribution(db).columns} FROM workflow_runs runs ${attribution(db).join} WHERE runs.id = ?`,
 );
@@ -152,16 +153,4 @@ function orElse<Result>(fallback: Result, read: () => Result): Result {
   } catch {
     return fallback;
   }
-}
-
-/** A statement whose text depends on the schema, prepared once per database. */
-function perDatabase<Params extends unknown[], Row>(
-  sqlFor: (db: DatabaseLike) => string,
-): (db: DatabaseLike) => StatementLike<Params, Row> {
-  const prepared = new WeakMap<DatabaseLike, StatementLike<Params, Row>>();
-  return (db) => {
-    const found = prepared.get(db) ?? db.prepare<Params, Row>(sqlFor(db));
-    prepared.set(db, found);
-    return found;
-  };
 }
