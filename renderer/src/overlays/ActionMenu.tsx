@@ -28,7 +28,13 @@ export function ActionMenu({ label, actions, children, look = 'bare', icon = Ell
         )}
       </DropdownMenu.Trigger>
       {/* In place, not at the end of the document: there it would stand outside every landmark. */}
-      <DropdownMenu.Content className="menu" align="end" sideOffset={4} aria-label={label}>
+      <DropdownMenu.Content
+        className="menu"
+        align={children ? 'start' : 'end'}
+        sideOffset={4}
+        collisionPadding={8}
+        aria-label={label}
+      >
         {actions.map((action) => (
           <ActionMenuItem key={action.id} {...action} />
         ))}

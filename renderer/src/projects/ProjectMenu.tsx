@@ -1,4 +1,4 @@
-import { Check, FolderPlus, Settings2 } from 'lucide-react';
+import { Check, Folder, FolderPlus, Settings2 } from 'lucide-react';
 import type { Action } from '../actions/action';
 import { Button } from '../components/basics/Button';
 import { goTo } from '../frame/journey';
@@ -29,7 +29,7 @@ export function ProjectMenu() {
   const others = projects.map(({ id, name }) => ({
     id: `projects.choose.${id}`,
     label: name,
-    icon: id === current.id ? Check : undefined,
+    icon: id === current.id ? Check : Folder,
     run: () => chooseProject(id),
   }));
   const settings: Action = {

@@ -1,8 +1,11 @@
 import { useQuery } from '@tanstack/react-query';
 import { type EffortLevel, effortLevelsForProvider } from '../../../shared/agents/effort';
+import { guardedModelByConcreteId, resolveModelAlias } from '../../../shared/agents/models';
 import { AGENT_PROVIDER_LABELS, type AgentProvider } from '../../../shared/agents/providers';
 import { PERMISSION_MODES, type PermissionMode } from '../../../shared/types/permissionMode';
 import { openEnvelope } from '../data/answers';
+import { fromSubscription, mainProcess, queries } from '../data/mainProcess';
+import { useLiveQuery } from '../data/useLiveQuery';
 import type { MenuChoice } from '../overlays/ChoiceMenu';
 
 const PERMISSIONS: Record<PermissionMode, { label: string; about: string }> = {
@@ -48,7 +51,27 @@ export function useModelChoices(provider: AgentProvider): readonly MenuChoice<st
     queryFn: async () => openEnvelope(await window.desktopApi.models.getCatalog(provider)).models,
     staleTime: 60_000,
   });
-  const listed = (models ?? []).map(({ id, label, description }) => ({ id, label, about: description }));
+  const whyWithdrawn = useWithdrawnModels();
+  const listed = (models ?? []).map(({ id, label, description }) => ({
+    id,
+    label,
+    about: description,
+    disabledBecause: whyWithdrawn(id),
+  }));
   const own = { id: AUTO, label: `${AGENT_PROVIDER_LABELS[provider]}'s own choice` };
   return listed.some(({ id }) => id === AUTO) ? listed : [own, ...listed];
+}
+
+/** Why an account no longer has a model, for the few that can be taken back. */
+function useWithdrawnModels(): (model: string) => string | undefined {
+  const { data: known } = useLiveQuery(
+    queries.modelAvailability.get.queryOptions(),
+    fromSubscription(mainProcess.modelAvailability.onChanged, undefined),
+    (_, snapshot) => snapshot,
+  );
+  return (model) => {
+    const guarded = guardedModelByConcreteId(resolveModelAlias(model));
+    const isWithdrawn = guarded && known?.[guarded.concreteId]?.status === 'unavailable';
+    return isWithdrawn ? 'Your account does not have it now.' : undefined;
+  };
 }

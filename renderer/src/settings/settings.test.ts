@@ -60,6 +60,7 @@ test('what a person sets counts at once and after a restart, and what is wrong i
 
 test('everybody can use the settings of every subject', async () => {
   const app = await startApp();
+  await app.page.getByRole('dialog', { name: 'First steps' }).waitFor();
   await app.page.keyboard.press('Escape');
   const page = await openSettings(app);
   const subjects = await page.getByRole('navigation', { name: 'Settings' }).getByRole('button').all();

@@ -1,3 +1,4 @@
+import { ArrowUp } from 'lucide-react';
 import { useState } from 'react';
 import type { ListedProject, ProjectUpdate } from '../../../../shared/types/project';
 import { SOLUTION_THOROUGHNESS_LEVELS } from '../../../../shared/utils/thoroughness';
@@ -71,6 +72,40 @@ const removal: Setting = {
         Its sessions end, and their worktrees, its backlog and its runs are gone for good. The repository with
         all its branches stays as it is.
       </Confirmation>
+    );
+  },
+};
+
+const order: Setting = {
+  id: 'project.order',
+  name: 'Order of the projects',
+  words: 'sort move',
+  Entry: () => {
+    const projects = useProjects() ?? [];
+    const moveUp = async (index: number) => {
+      const ids = projects.map(({ id }) => id);
+      ids.splice(index - 1, 0, ...ids.splice(index, 1));
+      const places = ids.map((id, displayOrder) => ({ id, displayOrder }));
+      openEnvelope(await window.desktopApi.projects.reorder(places));
+      await readProjectsAgain();
+    };
+    return (
+      <ol>
+        {projects.map(({ id, name }, index) => (
+          <li key={id} className="row-x">
+            <span className="grow cut">{name}</span>
+            {index > 0 && (
+              <Button
+                look="bare"
+                isSmall
+                icon={ArrowUp}
+                aria-label={`Move ${name} up`}
+                onClick={() => void attempt(() => moveUp(index))}
+              />
+            )}
+          </li>
+        ))}
+      </ol>
     );
   },
 };
@@ -180,6 +215,7 @@ export const project: SettingsGroup = {
         }),
       ],
     },
+    { title: 'Order of the projects', isBeside: true, settings: [order] },
     { title: 'No longer needed?', isBeside: true, settings: [removal] },
   ],
 };
