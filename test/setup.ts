@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll } from 'vitest';
+import { startOrphanWatchdog } from '../main/src/utils/testPool';
 
 // Every test file gets a home of its own, so that no test reads or changes the developer's.
 const home = mkdtempSync(join(tmpdir(), 'halvoran-home-'));
@@ -16,4 +17,8 @@ Object.assign(process.env, {
   GIT_COMMITTER_NAME: 'Ada',
   GIT_COMMITTER_EMAIL: 'ada@example.com',
 });
+
+// A run that is killed must leave no worker behind.
+const disarm = startOrphanWatchdog();
+afterAll(() => disarm?.());
 afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 3 }));
