@@ -3,12 +3,10 @@
  * What it hands out tells as much.
  */
 import { normalizeAgentLabel } from '../../../../shared/agents/agentKeys';
+import { isAgentDispatchToolName } from '../../../../shared/agents/cliTools';
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { SPRINT_LANE_STEP_IDS, SPRINT_SUBAGENT_TO_LANE_STEP } from '../../../../shared/types/sprintBatch';
 import { resolveRunFanOutInner } from '../laneChainResolution';
-
-/** The tool by which agents start another one, in newer and older releases. */
-const DISPATCH_TOOLS = ['Agent', 'Task'];
 
 export interface ToolUse {
   toolName: string;
@@ -23,7 +21,7 @@ export interface Dispatch {
 /** Null for any other tool use. */
 export function readDispatch({ toolName, toolInput }: ToolUse): Dispatch | null {
   const { subagent_type: agentName, prompt } = toolInput;
-  if (!DISPATCH_TOOLS.includes(toolName) || typeof agentName !== 'string' || typeof prompt !== 'string')
+  if (!isAgentDispatchToolName(toolName) || typeof agentName !== 'string' || typeof prompt !== 'string')
     return null;
   return { agentName, prompt };
 }
