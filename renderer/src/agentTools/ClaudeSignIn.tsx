@@ -61,11 +61,10 @@ export function ClaudeSignIn() {
       <p>
         {state.authUrl ? (
           <>
-            1.{' '}
             <a href={state.authUrl} target="_blank" rel="noreferrer">
               Sign in on Claude's page <ExternalLink aria-hidden />
             </a>
-            . It may have opened already. 2. Bring the code from there.
+            , which may have opened already, and bring the code from there.
           </>
         ) : (
           'Claude Code is getting the address of its sign-in page.'
@@ -75,6 +74,7 @@ export function ClaudeSignIn() {
         <Field
           label="Code from Claude's page"
           placeholder="Code"
+          autoFocus
           type="password"
           autoComplete="off"
           className="grow"

@@ -25,11 +25,11 @@ export const feature: Feature = {
       find: (words) =>
         words.length < 2
           ? []
-          : findSettings(settingsGroups(false), words).map(({ group, setting }) => ({
+          : findSettings(settingsGroups(false), words).map(({ group, section, setting }) => ({
               id: `setting.${setting.id}`,
               icon: Settings2,
               title: setting.name,
-              about: group.name,
+              about: `${group.name}: ${section.title}`,
               open: () => openSettings(group.id, setting.id),
             })),
     },

@@ -1,7 +1,7 @@
 import { CLOUD_STAGING_ORIGIN, resolveCloudOrigin } from '../../../../shared/types/cloudOrigins';
 import { toggle } from '../entries/toggle';
-import { asPorts, asText, type Reading, written } from '../entries/written';
-import { member, memberOf } from '../held';
+import { asText, type Reading, written } from '../entries/written';
+import { memberOf } from '../held';
 import type { SettingsGroup } from '../setting';
 
 /** What only builds for developers have. */
@@ -37,18 +37,6 @@ export const development: SettingsGroup = {
               ? asText.fromText(text)
               : { objection: 'Enter https:// and a host, or http://127.0.0.1 and a port.' };
           },
-        }),
-      ],
-    },
-    {
-      title: 'Processes',
-      isBeside: true,
-      settings: [
-        written({
-          id: 'systemWatchedPorts',
-          name: 'Ports to watch',
-          useHeld: member('systemWatchedPorts', []),
-          ...asPorts,
         }),
       ],
     },

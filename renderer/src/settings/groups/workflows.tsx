@@ -103,7 +103,11 @@ export const workflows: SettingsGroup = {
           name: 'Kept in this folder of the project',
           words: 'artifacts commit directory',
           useHeld: member('artifactCommitDir', DEFAULT_ARTIFACT_COMMIT_DIR),
-          ...asText,
+          toText: asText.toText,
+          fromText: (text) =>
+            /^([\\/~]|\w:)|(^|[\\/])\.\.([\\/]|$)/.test(text.trim())
+              ? { objection: 'Name a folder inside the project, such as docs/designs.' }
+              : asText.fromText(text),
         }),
       ],
     },
