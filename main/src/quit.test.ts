@@ -53,3 +53,18 @@ test('a clean-up that runs may finish first, and the quit is forgotten', async (
   }).toHaveLength(1);
   expect(app.relaunch).not.toHaveBeenCalled();
 });
+
+test('a signal that several processes pass on is one request, and a later one ends the program at once', () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  program(WAIT);
+  const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never);
+  onTestFinished(() => exit.mockRestore());
+  process.emit('SIGTERM');
+  process.emit('SIGTERM');
+  process.emit('SIGHUP');
+  expect(exit).not.toHaveBeenCalled();
+  vi.setSystemTime(Date.now() + 2000);
+  process.emit('SIGINT');
+  expect(exit).toHaveBeenCalledWith(1);
+});

@@ -6,17 +6,23 @@ import { nextStartArguments } from './services/demo/demoBoot';
 import { flushDevDebugLogs } from './utils/devDebugLog';
 import { armRelaunchIfRequested, cancelRelaunchOnQuit } from './utils/relaunchIntent';
 
+/** A terminal that closes tells every process in it, and those pass it on to one another. */
+const ONE_REQUEST_MS = 1000;
+
 /** Lets the program end through one drain, whoever asks for it and however often. */
 export function guardQuit(services: AppServices, hooks: readonly BootHooks[]): void {
   const { app } = services.shell;
-  let drain: Promise<void> | undefined;
+  let quittingSince: number | undefined;
   let question: Promise<void> | undefined;
   const quit = () => {
-    drain ??= drainAndExit(services, hooks);
+    if (quittingSince !== undefined) return;
+    quittingSince = Date.now();
+    void drainAndExit(services, hooks);
   };
 
   app.on('beforeQuit', (event) => {
     event.preventDefault(); // the only thing that holds a quit; nothing waits for this listener
+    if (quittingSince !== undefined) return;
     question ??= isFreeToQuit(services).then((isFree) => {
       question = undefined;
       if (isFree) quit();
@@ -28,7 +34,8 @@ export function guardQuit(services: AppServices, hooks: readonly BootHooks[]): v
   });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => {
-      if (drain) process.exit(1); // whoever asks again does not want to wait
+      // Whoever asks again does not want to wait.
+      if (quittingSince !== undefined && Date.now() - quittingSince > ONE_REQUEST_MS) process.exit(1);
       quit();
     });
   }
