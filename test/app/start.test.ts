@@ -50,15 +50,16 @@ test('the window ends with the program, even when that is killed', async () => {
   await vi.waitFor(async () => expect(await isThere()).toBe(false));
 });
 
-test('a page that crashes comes back', async () => {
+test('a page that crashes comes back and reaches the program again', async () => {
   const app = await startApp();
   const { page } = app;
   const devTools = await page.context().newCDPSession(page);
   devTools.send('Page.crash').catch(() => {}); // nobody is left to answer
   await vi.waitFor(() => expect(app.output).toContain("The page's process is gone (crashed)"));
+  const expression = `desktopBridge.invoke('projects:refresh-git-status', {}).then(() => 'answered')`;
   await vi.waitFor(async () => {
-    const { result } = await devTools.send('Runtime.evaluate', { expression: 'typeof window.desktopRpc' });
-    expect(result.value).toBe('object');
+    const { result } = await devTools.send('Runtime.evaluate', { expression, awaitPromise: true });
+    expect(result.value).toBe('answered');
   });
 });
 

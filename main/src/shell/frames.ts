@@ -82,7 +82,7 @@ export class Frame implements ShellFrame {
 export class FrameTree {
   readonly root: Frame;
   private readonly frames = new Map<string, Frame>();
-  private readonly documents = new Map<DevToolsSession, Map<number, FrameDocument>>();
+  private readonly documents = new WeakMap<DevToolsSession, Map<number, FrameDocument>>();
 
   constructor(rootId: string, session: DevToolsSession) {
     this.root = new Frame(rootId, null, session);
@@ -137,14 +137,10 @@ export class FrameTree {
       frame.document = { frame, session, contextId: context.uniqueId, gone: new AbortController() };
       documents.set(context.id, frame.document);
     });
-    const end = (number: number) => {
-      const document = documents.get(number);
-      documents.delete(number);
-      document?.gone.abort();
-      if (document && document.frame.document === document) document.frame.document = null;
-    };
-    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => end(executionContextId));
-    session.on('Runtime.executionContextsCleared', () => [...documents.keys()].forEach(end));
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) =>
+      this.endDocument(session, executionContextId),
+    );
+    session.on('Runtime.executionContextsCleared', () => this.unfollow(session));
   }
 
   /** With all frames below it. */
@@ -154,8 +150,16 @@ export class FrameTree {
     this.frames.delete(frame.id);
   }
 
+  /** Ends the documents of a session. After a crash, a new process goes on with new ones in the same session. */
   unfollow(session: DevToolsSession): void {
-    for (const document of this.documents.get(session)?.values() ?? []) document.gone.abort();
-    this.documents.delete(session);
+    for (const number of [...(this.documents.get(session)?.keys() ?? [])]) this.endDocument(session, number);
+  }
+
+  private endDocument(session: DevToolsSession, contextNumber: number): void {
+    const document = this.documentOf(session, contextNumber);
+    if (!document) return;
+    this.documents.get(session)?.delete(contextNumber);
+    document.gone.abort();
+    if (document.frame.document === document) document.frame.document = null;
   }
 }

@@ -89,8 +89,9 @@ export class BrowserWindow extends Events<WindowEvents> implements ShellWindow {
       new PerformanceObserver(() => done()).observe({ type: 'paint', buffered: true }))`);
     const patience = wait(LONGEST_WAIT_FOR_PAINT_MS, undefined, { ref: false });
     whileItLasts(Promise.race([painted, patience]).then(() => this.announceFirstPaint()));
-    await this.inPage(`new Promise((done) =>
+    const loaded = this.inPage(`new Promise((done) =>
       document.readyState === 'complete' ? done() : addEventListener('load', () => done()))`);
+    await loaded.catch(() => {}); // a page that crashes meanwhile has an event of its own
   }
 
   show(): void {
