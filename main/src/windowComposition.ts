@@ -61,7 +61,7 @@ export async function openMainWindow(services: AppServices, hooks: readonly Boot
   });
   shell.app.on('secondInstance', () => {
     if (!mainWindow) return inBackground('[Main] opening the window', logger, () => windows.createWindow());
-    mainWindow.restore();
+    if (mainWindow.isMinimized()) mainWindow.restore();
     mainWindow.focus();
   });
   await windows.createWindow();
