@@ -1,5 +1,7 @@
 import { NOT_A_REPOSITORY } from '../../../shared/types/project';
 import { openEnvelope } from '../data/answers';
+import { queries } from '../data/mainProcess';
+import { queryClient } from '../data/queryClient';
 import { Value } from '../data/store';
 import { chooseProject, readProjects, readProjectsAgain } from './projects';
 
@@ -17,7 +19,10 @@ export async function addProject(): Promise<void> {
 export async function addFolder(path: string, initGit = false): Promise<void> {
   const known = (await readProjects()).find((project) => project.path === path);
   if (known) return chooseProject(known.id);
-  const answer = await window.desktopApi.projects.create({ name: nameOfFolder(path), path, initGit });
+  const settings = openEnvelope(await queryClient.ensureQueryData(queries.config.get.queryOptions()));
+  const { defaultPermissionMode } = settings ?? {};
+  const name = nameOfFolder(path);
+  const answer = await window.desktopApi.projects.create({ name, path, initGit, defaultPermissionMode });
   if (!answer.success && answer.error === NOT_A_REPOSITORY) return folderInQuestion.set(path);
   const project = openEnvelope(answer);
   await readProjectsAgain();

@@ -1,8 +1,20 @@
+import { DEFAULT_PERMISSION_MODE } from '../../../../shared/types/permissionMode';
 import { toggle } from '../entries/toggle';
 import { asNumber, asText, written } from '../entries/written';
-import { member, memberOf } from '../held';
+import { type Held, member, memberOf } from '../held';
 import type { SettingsGroup } from '../setting';
 import { looks } from './Looks';
+
+const useStoredMode = member('defaultPermissionMode', DEFAULT_PERMISSION_MODE);
+
+function useAsksInNewProjects(): Held<boolean> {
+  const { value, save } = useStoredMode();
+  return {
+    value: value !== 'ignore',
+    usual: true,
+    save: (asks = true) => save(asks ? 'approve' : 'ignore'),
+  };
+}
 
 export const general: SettingsGroup = {
   id: 'general',
@@ -53,6 +65,13 @@ export const general: SettingsGroup = {
       title: 'How agents are driven',
       isBeside: true,
       settings: [
+        toggle({
+          id: 'defaultPermissionMode',
+          name: 'Agents ask in new projects',
+          about: 'Each project can decide for itself afterwards.',
+          words: 'permission approve ignore',
+          useHeld: useAsksInNewProjects,
+        }),
         toggle({
           id: 'interactivePtyOnly',
           name: 'Claude in its terminal only',
