@@ -20,9 +20,12 @@ export async function addFolder(path: string, initGit = false): Promise<void> {
   const known = (await readProjects()).find((project) => project.path === path);
   if (known) return chooseProject(known.id);
   const settings = openEnvelope(await queryClient.ensureQueryData(queries.config.get.queryOptions()));
-  const { defaultPermissionMode } = settings ?? {};
-  const name = nameOfFolder(path);
-  const answer = await window.desktopApi.projects.create({ name, path, initGit, defaultPermissionMode });
+  const answer = await window.desktopApi.projects.create({
+    name: nameOfFolder(path),
+    path,
+    initGit,
+    defaultPermissionMode: settings?.defaultPermissionMode === 'ignore' ? 'ignore' : 'approve',
+  });
   if (!answer.success && answer.error === NOT_A_REPOSITORY) return folderInQuestion.set(path);
   const project = openEnvelope(answer);
   await readProjectsAgain();
