@@ -149,10 +149,16 @@ describe('when nobody waits any longer', () => {
     expect([status(), items()]).toMatchObject(['canceled', [{ status: 'dismissed' }]]);
   });
 
-  test('a stopped chat can ask again', () => {
+  test.each([
+    ['a chat', (id: string) => questions.clearPendingForRun(id, { preserveGates: true })],
+    [
+      'one of two chats',
+      (id: string) => questions.clearPendingForSource(id, 'panel', { preserveGates: true }),
+    ],
+  ])('%s can ask again, and leaves no question behind', (_, end) => {
     const chat = insertRun(db, { workflow: '__quick__' });
-    ask({ runId: chat });
-    questions.clearPendingForRun(chat, { preserveGates: true });
+    ask({ runId: chat, source: 'panel' });
+    end(chat);
     expect([status(chat), items()]).toMatchObject(['running', [{ status: 'dismissed' }]]);
   });
 

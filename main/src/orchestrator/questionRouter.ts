@@ -144,12 +144,11 @@ export class QuestionRouter extends EventEmitter {
 
   /** The run or its agents have ended. It rests, so that a person can take it further; a chat just goes on. */
   clearPendingForRun(runId: string, options: ClearOptions = {}): void {
-    const isChat = this.attempt('clearPending', runId, () => isChatRun(this.db, runId)) ?? false;
-    this.endAsks(runId, this.asks.of(runId), { ...options, preserveGates: options.preserveGates && !isChat });
+    this.endAsks(runId, this.asks.of(runId), options);
     this.attempt('clearPending', runId, () => {
       for (const { id } of pendingQuestionsOfRun(this.db, runId)) this.timeOut({ id, runId })?.();
+      this.move(runId, isChatRun(this.db, runId) ? 'running' : 'awaiting_review');
     });
-    this.move(runId, isChat ? 'running' : 'awaiting_review');
   }
 
   /** One agent of the run has ended; the others go on. */
@@ -247,10 +246,12 @@ export class QuestionRouter extends EventEmitter {
     }
   }
 
+  /** Not for a chat, where the user just says it: an answer from the inbox would begin a turn outside its panel. */
   private keepAnswerable(runId: string, asks: QuestionAsk[]): void {
     const reviewItemId = this.attempt('clearPending', runId, () => {
       const status = readRunStatus(this.db, runId);
-      if (TERMINAL_RUN_STATUSES.some((terminal) => terminal === status)) return null;
+      if (TERMINAL_RUN_STATUSES.some((terminal) => terminal === status) || isChatRun(this.db, runId))
+        return null;
       const questions = asks.flatMap(({ request }) => request.questions);
       const gate = buildAskUserQuestionRecoveryGate(runId, questions, new Date().toISOString());
       return this.db.transaction(() => coWriteDecisionReviewItem(this.db, gate))();

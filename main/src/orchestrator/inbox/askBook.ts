@@ -43,7 +43,7 @@ export class AskBook<Request extends { id: string; runId: string }, Reply> {
         show();
       };
       this.gates.admit(ask, isWanted, admit).catch((error) => {
-        this.asks.delete(ask.request.id);
+        this.remove(ask);
         reject(error);
       });
     });
