@@ -1,3 +1,4 @@
+import type { AppConfig } from '../../../shared/types/config';
 import { NOT_A_REPOSITORY } from '../../../shared/types/project';
 import { openEnvelope } from '../data/answers';
 import { queries } from '../data/mainProcess';
@@ -19,12 +20,14 @@ export async function addProject(): Promise<void> {
 export async function addFolder(path: string, initGit = false): Promise<void> {
   const known = (await readProjects()).find((project) => project.path === path);
   if (known) return chooseProject(known.id);
-  const settings = openEnvelope(await queryClient.ensureQueryData(queries.config.get.queryOptions()));
+  const settings = openEnvelope<AppConfig>(
+    await queryClient.ensureQueryData(queries.config.get.queryOptions()),
+  );
   const answer = await window.desktopApi.projects.create({
     name: nameOfFolder(path),
     path,
     initGit,
-    defaultPermissionMode: settings?.defaultPermissionMode === 'ignore' ? 'ignore' : 'approve',
+    defaultPermissionMode: settings.defaultPermissionMode === 'ignore' ? 'ignore' : 'approve',
   });
   if (!answer.success && answer.error === NOT_A_REPOSITORY) return folderInQuestion.set(path);
   const project = openEnvelope(answer);
