@@ -169,19 +169,29 @@ test('a squashed commit is signed when the user signs commits', async () => {
   expect(await project.git(['cat-file', 'commit', 'main'])).toContain('gpgsig signature');
 });
 
-test.each([true, false])(
-  'what an agent commits during a landing stays; the landing fails: %s',
-  async (fails) => {
-    const { project, worktreePath } = await projectWithWork('one.txt');
-    await commitFiles(project, ['other.txt']);
-    if (fails) project.write('one.txt', 'in the way');
-    const commit = `git -C ${worktreePath} commit --no-gpg-sign --allow-empty -m "Late work"`;
-    await signCommits(project, `[ -e ${worktreePath}/other.txt ] && grep -q Fix && ${commit}`);
-    await squash(project, worktreePath).catch(() => {});
-    expect(await landed(project)).toEqual(fails ? ['Add other.txt'] : ['Fix the login', 'Add other.txt']);
-    expect(await project.git(['log', '-1', '--format=%s', 'fix'])).toBe('Late work');
-  },
-);
+test.each([
+  ['lands', 'other.txt', 3],
+  ['contradicts the main branch', 'same.txt', 1],
+])('an agent keeps what it edits while its branch %s', async (_, fileOnMain, commitsOnMain) => {
+  const { project, worktreePath } = await projectWithWork('one.txt', 'same.txt');
+  await commitFiles(project, [fileOnMain]);
+  const readme = join(worktreePath, 'README.md');
+  await signCommits(project, `(echo "being edited" > ${readme})`);
+  await merge(project, worktreePath).catch(() => {});
+  expect(await landed(project)).toHaveLength(commitsOnMain);
+  expect(readFileSync(readme, 'utf8')).toBe('being edited\n');
+});
+
+test('what an agent commits while its branch lands is left for the next landing', async () => {
+  const { project, worktreePath } = await projectWithWork('one.txt');
+  await signCommits(
+    project,
+    `git -C ${worktreePath} commit --no-gpg-sign --allow-empty --message "Late work"`,
+  );
+  await expect(squash(project, worktreePath)).rejects.toThrow('new commits since this landing began');
+  expect(await landed(project)).toEqual([]);
+  expect(await project.git(['log', '-2', '--format=%s', 'fix'])).toBe('Late work\nAdd one.txt');
+});
 
 test('lanes join their integration branch one after another, and main stays', async () => {
   const project = await gitProject();

@@ -50,7 +50,7 @@ async function landOnMain(
   }
 }
 
-/** Makes the commit that lands of the branch's head, which already stands on `base`. */
+/** Makes the commit that lands of the last replayed one, which stands on `base`. */
 type Shape = (head: string, base: string) => Promise<string>;
 
 const asTheyAre: Shape = async (head) => head;
@@ -62,31 +62,28 @@ interface Receiver {
 }
 
 /**
- * False when the target already holds everything. Until the target has moved, every failure gives the worktree's
- * branch its own commits back.
+ * False when the target already holds everything. The worktree follows at the very end, and goes back when the target
+ * cannot take the work.
  */
 function land(landing: Landing, shape: Shape, receiver: Receiver): Promise<boolean> {
   const { projectPath, worktreePath, target } = landing;
   return inLandingOrder(projectPath, target, async () => {
     await receiver.check();
-    const ownHead = await headOfCleanBranch(worktreePath);
+    const head = await headOfCleanBranch(worktreePath);
     const base = await commitOf(projectPath, `refs/heads/${target}`);
-    if (await isAncestor(worktreePath, ownHead, base)) return false;
+    if (await isAncestor(worktreePath, head, base)) return false;
 
-    let hasLanded = false;
-    let head = ownHead;
+    const tip = await shape(await replay(worktreePath, head, base, target), base);
+    if (tip === base) return false;
+    await receiver.check(); // the replay may have taken minutes
+    await moveBranch(worktreePath, head, tip);
     try {
-      head = await replay(worktreePath, ownHead, base, target);
-      const tip = await shape(head, base);
-      if (tip === base) return false;
-      await receiver.check(); // the replay may have taken minutes
       await receiver.advance(base, tip);
-      hasLanded = true;
-      if (tip !== head) await adoptLandedCommit(landing, head, tip);
-      return true;
-    } finally {
-      if (!hasLanded && head !== ownHead) await putBranchBack(landing, head, ownHead);
+    } catch (error) {
+      await putBranchBack(landing, tip, head);
+      throw error;
     }
+    return true;
   });
 }
 
@@ -150,25 +147,19 @@ async function isSigningCommits(worktreePath: string): Promise<boolean> {
   return (await askGit(worktreePath, question)).trim() === 'true';
 }
 
-/** Further work then continues from the main branch. The files are the same. */
-async function adoptLandedCommit(landing: Landing, head: string, tip: string): Promise<void> {
-  try {
-    await askGit(landing.worktreePath, ['update-ref', '-m', 'landed as one commit', 'HEAD', tip, head]);
-  } catch (error) {
-    // Somebody committed meanwhile. Their branch keeps its own history.
-    landing.logger.warn(`[WorktreeManager] ${landing.worktreePath} did not follow its landing`, {
-      error: errorMessage(error),
-    });
+/** Takes index and files along. Edits in progress stay, and one that is in the way stops it. */
+async function moveBranch(worktreePath: string, from: string, to: string): Promise<void> {
+  if ((await commitOf(worktreePath, 'HEAD')) !== from) {
+    throw new Error('The branch has new commits since this landing began. Land it again.');
   }
+  await askGit(worktreePath, ['reset', '--keep', to]);
 }
 
-async function putBranchBack(landing: Landing, head: string, ownHead: string): Promise<void> {
-  const { worktreePath, logger } = landing;
+async function putBranchBack({ worktreePath, logger }: Landing, tip: string, head: string): Promise<void> {
   try {
-    if ((await commitOf(worktreePath, 'HEAD')) !== head) throw new Error('Somebody committed meanwhile.');
-    await askGit(worktreePath, ['reset', '--keep', ownHead]); // unlike --hard it never discards an edit
+    await moveBranch(worktreePath, tip, head);
   } catch (error) {
-    logger.error(`[WorktreeManager] The branch in ${worktreePath} stays replayed; it was at ${ownHead}`, {
+    logger.error(`[WorktreeManager] The branch in ${worktreePath} stays replayed; it was at ${head}`, {
       error: errorMessage(error),
     });
   }

@@ -1,19 +1,31 @@
-import { END_OF_OPTIONS, runGitExit } from '../../utils/commandRunner';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join, resolve } from 'node:path';
+import { END_OF_OPTIONS } from '../../utils/commandRunner';
 import { gitIdentityFallbackArgs } from '../../utils/gitIdentity';
 import { parseNamesZ } from '../gitDiffParsers';
-import { askGit, withGitEnv } from './askGit';
+import { askGit } from './askGit';
 import { MergeConflictError } from './landingErrors';
 import { commitOf, isAncestor } from './refs';
 
-/** Settings of the user by which a rebase would also touch uncommitted work or move other branches. */
-const ONLY_THIS_BRANCH = ['rebase.autoStash', 'rebase.autoSquash', 'rebase.updateRefs'].flatMap((setting) => [
-  '-c',
-  `${setting}=false`,
-]);
-
 const WITHOUT_EDITOR = { GIT_EDITOR: ':', GIT_SEQUENCE_EDITOR: ':' };
 
-/** Puts the worktree's branch on top of `base` and answers its new head. On a conflict nothing stays behind. */
+/** What the user has set for their own rebases would move other branches, change messages or run their tools. */
+const ONLY_THESE_COMMITS = settings({
+  'rebase.autoStash': 'false',
+  'rebase.autoSquash': 'false',
+  'rebase.updateRefs': 'false',
+  'core.hooksPath': '/dev/null',
+});
+
+/** Git then writes no more files than it needs, which say how others are merged. */
+const SPARSE = settings({ 'core.sparseCheckout': 'true', 'core.sparseCheckoutCone': 'false' });
+const SPARSE_FILES = '.gitattributes\n';
+
+/**
+ * Makes the commits up to `head` anew on top of `base`, and answers the last of them. The worktree takes no part: an
+ * agent may be at work there, and a rebase that stops would throw its edits away.
+ */
 export async function replay(
   worktreePath: string,
   head: string,
@@ -21,18 +33,46 @@ export async function replay(
   target: string,
 ): Promise<string> {
   if (await isAncestor(worktreePath, base, head)) return head;
-  const settings = [...(await gitIdentityFallbackArgs(worktreePath)), ...ONLY_THIS_BRANCH];
-  try {
-    await askGit(worktreePath, [...settings, 'rebase', END_OF_OPTIONS, base], { env: WITHOUT_EDITOR });
-  } catch (error) {
-    const files = await listConflictedFiles(worktreePath).catch(() => []);
-    await runGitExit(worktreePath, ['rebase', '--abort'], withGitEnv()); // fails when it never began
-    throw files.length > 0 ? new MergeConflictError(target, files, error) : error;
-  }
-  return commitOf(worktreePath, 'HEAD');
+  const identity = await gitIdentityFallbackArgs(worktreePath);
+  const rebase = [...identity, ...ONLY_THESE_COMMITS, ...SPARSE, 'rebase', END_OF_OPTIONS, base];
+  return inSparseWorktree(worktreePath, head, async (place) => {
+    try {
+      await askGit(place, rebase, { env: WITHOUT_EDITOR });
+    } catch (error) {
+      const files = await listConflictedFiles(place).catch(() => []);
+      throw files.length > 0 ? new MergeConflictError(target, files, error) : error;
+    }
+    return commitOf(place, 'HEAD');
+  });
 }
 
 /** The files that a merge or rebase in progress could not join. */
 export async function listConflictedFiles(worktreePath: string): Promise<string[]> {
   return parseNamesZ(await askGit(worktreePath, ['diff', '--name-only', '-z', '--diff-filter=U']));
+}
+
+/** A worktree without a branch, for as long as `work` takes. */
+async function inSparseWorktree<Result>(
+  repository: string,
+  commit: string,
+  work: (place: string) => Promise<Result>,
+): Promise<Result> {
+  const place = await mkdtemp(join(tmpdir(), 'halvoran-landing-'));
+  try {
+    await askGit(repository, ['worktree', 'add', '--detach', '--no-checkout', END_OF_OPTIONS, place, commit]);
+    const answer = await askGit(place, ['rev-parse', '--git-path', 'info/sparse-checkout']);
+    const patterns = resolve(place, answer.replace(/\r?\n$/, ''));
+    await mkdir(dirname(patterns), { recursive: true });
+    await writeFile(patterns, SPARSE_FILES);
+    await askGit(place, [...SPARSE, 'read-tree', '-m', '-u', 'HEAD']);
+    return await work(place);
+  } finally {
+    await askGit(repository, ['worktree', 'remove', '--force', END_OF_OPTIONS, place]).catch(() =>
+      rm(place, { recursive: true, force: true }),
+    );
+  }
+}
+
+function settings(values: Record<string, string>): string[] {
+  return Object.entries(values).flatMap(([name, value]) => ['-c', `${name}=${value}`]);
 }
