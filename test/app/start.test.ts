@@ -14,7 +14,7 @@ async function quitAtOnce(app: RunningApp): Promise<RunningApp> {
 test('the program opens its window, answers the page and quits', async () => {
   const app = await startApp();
   expect(await app.page.title()).toBe('Halvoran');
-  expect(await app.page.locator('#root > *').count()).toBeGreaterThan(0);
+  await app.page.locator('#root > *').first().waitFor();
   expect(await app.rpc.halvoran.health.mcpServer.query()).toEqual({ status: 'running', restartAttempts: 0 });
   expect(await app.quit()).toBe(0);
 });

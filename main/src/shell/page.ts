@@ -72,6 +72,8 @@ export interface PageOptions {
 
 /** Longer batches would hold up the page's own work. */
 const LONGEST_BATCH = 256 * 1024;
+/** Enough that the page never waits for the next one. */
+const MOST_UNDER_WAY = 8;
 
 let lastPageId = 0;
 
@@ -82,6 +84,7 @@ export class BrowserPage extends Events<PageEvents> implements ShellPage {
   /** The program's own document, once its bridge listens. Pushes go nowhere else. */
   private listener: FrameDocument | null = null;
   private outbox: string[] = [];
+  private batchesUnderWay = 0;
   private lastWindowAskedFor = '';
   private isGone = false;
 
@@ -161,7 +164,7 @@ export class BrowserPage extends Events<PageEvents> implements ShellPage {
   destroy(): void {
     if (this.isGone) return;
     this.isGone = true;
-    this.listener = null;
+    this.listenTo(null);
     this.frames.remove(this.frames.root);
     this.emit('destroyed');
   }
@@ -203,7 +206,7 @@ export class BrowserPage extends Events<PageEvents> implements ShellPage {
     session.on('Inspector.targetCrashed', () => {
       this.frames.unfollow(session);
       if (session === this.session) {
-        this.listener = null;
+        this.listenTo(null);
         this.emit('renderProcessGone', { reason: 'crashed' });
       }
     });
@@ -251,9 +254,9 @@ export class BrowserPage extends Events<PageEvents> implements ShellPage {
     if (message.kind !== 'hello') return this.options.onMessage?.(this, document, message);
     // Only a top frame has a bridge; the browser, not the message, says where this one comes from.
     if (document.frame !== this.frames.root) return;
-    this.listener = document;
+    this.listenTo(document);
     document.gone.signal.addEventListener('abort', () => {
-      if (this.listener === document) this.listener = null;
+      if (this.listener === document) this.listenTo(null);
     });
   }
 
@@ -271,37 +274,42 @@ export class BrowserPage extends Events<PageEvents> implements ShellPage {
     }
   }
 
-  /** What is sent in one go travels together: far faster than one by one, and still in order. */
   private deliver(message: ToPage): void {
     this.outbox.push(JSON.stringify(message));
     if (this.outbox.length === 1) queueMicrotask(() => this.flush());
   }
 
+  /** Whatever comes while the page is busy with the last batches travels together: far faster than one by one. */
   private flush(): void {
-    const messages = this.outbox;
-    this.outbox = [];
     const { listener } = this;
-    if (!listener) return;
-    let batch: string[] = [];
-    let length = 0;
-    const deliverBatch = () => {
-      whileItLasts(
-        listener.session.send('Runtime.callFunctionOn', {
-          uniqueContextId: listener.contextId,
-          functionDeclaration: `function (batch) { ${DELIVER_FUNCTION}(batch) }`,
-          arguments: [{ value: `[${batch.join()}]` }],
-          silent: true,
-        }),
-      );
-      batch = [];
-      length = 0;
-    };
-    for (const message of messages) {
-      batch.push(message);
-      length += message.length;
-      if (length > LONGEST_BATCH) deliverBatch();
+    while (listener && this.outbox.length > 0 && this.batchesUnderWay < MOST_UNDER_WAY) {
+      const delivered = listener.session.send('Runtime.callFunctionOn', {
+        uniqueContextId: listener.contextId,
+        functionDeclaration: `function (batch) { ${DELIVER_FUNCTION}(batch) }`,
+        arguments: [{ value: `[${this.takeBatch().join()}]` }],
+        silent: true,
+      });
+      this.batchesUnderWay += 1;
+      const goOn = () => {
+        if (this.listener !== listener) return;
+        this.batchesUnderWay -= 1;
+        this.flush();
+      };
+      delivered.then(goOn, goOn);
     }
-    if (batch.length > 0) deliverBatch();
+  }
+
+  private takeBatch(): string[] {
+    let length = 0;
+    const end = this.outbox.findIndex((message) => (length += message.length) > LONGEST_BATCH);
+    return this.outbox.splice(0, end < 0 ? this.outbox.length : end + 1);
+  }
+
+  /** What waits for the old document is not for the next one, whose requests count from one again. */
+  private listenTo(document: FrameDocument | null): void {
+    this.listener = document;
+    this.outbox = [];
+    this.batchesUnderWay = 0; // a page that has crashed never answers
   }
 }
 
