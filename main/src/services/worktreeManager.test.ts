@@ -124,6 +124,27 @@ test('a removal discards the files, keeps the branch and succeeds again on what 
   expect(codexBrokerReaper.reapForWorktree).toHaveBeenCalledTimes(2);
 });
 
+test('a removal takes nothing along that is another worktree or has no branch', async () => {
+  const project = await gitProject();
+  const { worktreePath } = await worktrees.createWorktree(project.path, 'fix');
+  await project.git(['branch', '--move', 'renamed'], worktreePath);
+  await expect(worktrees.createWorktree(project.path, 'fix/login')).rejects.toThrow(
+    'would lie in the worktree',
+  );
+
+  const inner = join(worktreePath, 'login');
+  await project.git(['worktree', 'add', '--quiet', inner]);
+  await expect(worktrees.removeWorktree(project.path, 'fix')).rejects.toThrow('login lies in it');
+  await worktrees.removeWorktreeByPath(project.path, inner);
+
+  await project.git(['checkout', '--quiet', '--detach'], worktreePath);
+  project.write('fix.txt', 'fixed', worktreePath);
+  const commit = await project.commit('Fix', worktreePath);
+  await worktrees.removeWorktree(project.path, 'fix');
+  expect(existsSync(worktreePath)).toBe(false);
+  expect(await project.branches()).toContain(`halvoran/kept/${commit.slice(0, 12)}`);
+});
+
 test('a branch with work of its own is deleted only by force', async () => {
   const project = await gitProject();
   const { worktreePath } = await worktrees.createWorktree(project.path, 'fix');

@@ -39,7 +39,7 @@ export class WorktreeManager {
     worktreeFolder?: string | null,
     baseCommittish?: string,
   ): Promise<git.CreatedWorktree> {
-    const worktreePath = git.placeBelow(this.getProjectPaths(projectPath, worktreeFolder).baseDir, name);
+    const worktreePath = git.newPlaceBelow(this.getProjectPaths(projectPath, worktreeFolder).baseDir, name);
     return withLock(`worktree-create-${projectPath}-${name}`, () =>
       this.addWorktree(projectPath, worktreePath, branch || name, { baseBranch, baseCommittish }),
     );

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { isAbsolute, join, relative, sep } from 'node:path';
+import { dirname, isAbsolute, join, relative, sep } from 'node:path';
 import type { LoggerLike } from '../../../../shared/types/seams';
 import { END_OF_OPTIONS, RunFailure } from '../../utils/commandRunner';
 import { askGit, gitErrorText } from './askGit';
@@ -53,6 +53,17 @@ export function placeBelow(folder: string, name: string): string {
   const way = relative(folder, place);
   if (way === '' || way.split(sep)[0] === '..' || isAbsolute(way)) {
     throw new Error(`"${name}" cannot name a worktree: it would not lie in ${folder}.`);
+  }
+  return place;
+}
+
+/** The same for a new worktree. In another one it would count as a part of that, and go with it. */
+export function newPlaceBelow(folder: string, name: string): string {
+  const place = placeBelow(folder, name);
+  for (let around = dirname(place); relative(folder, around) !== ''; around = dirname(around)) {
+    if (existsSync(join(around, '.git'))) {
+      throw new Error(`"${name}" would lie in the worktree ${around}. Choose another name.`);
+    }
   }
   return place;
 }

@@ -10,7 +10,7 @@
  *
  * Imports the process layer and nothing of sessions or the database.
  */
-export { addWorktree, type CreatedWorktree, placeBelow } from './addWorktree';
+export { addWorktree, type CreatedWorktree, newPlaceBelow, placeBelow } from './addWorktree';
 export { askGit, gitErrorText } from './askGit';
 export { createBranchRef, deleteBranch } from './branches';
 export { type Changes, getWorktreeStatus, listUntrackedFiles, readChanges } from './changes';
@@ -31,4 +31,14 @@ export {
 } from './refs';
 export { invalidateDiskUsage, removeWorktree, type WorktreeCleanup } from './removeWorktree';
 export { listConflictedFiles } from './replay';
-export * from './worktreeReads';
+export {
+  countOwnCommitsFromReflog,
+  getBranchLandingState,
+  getHeadCommit,
+  getOriginBranch,
+  getProjectMainBranch,
+  hasChangesToRebase,
+  listBranches,
+  listWorktrees,
+  type WorktreeEntry,
+} from './worktreeReads';

@@ -1,7 +1,11 @@
+import { existsSync, realpathSync } from 'node:fs';
+import { resolve } from 'node:path';
 import type { LoggerLike } from '../../../../shared/types/seams';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
 import { errorMessage } from '../../utils/errorMessage';
+import { isWithin } from '../../utils/isWithin';
 import { askGit, gitErrorText } from './askGit';
+import { readWorktrees } from './worktreeReads';
 
 export interface WorktreeCleanup {
   /** Ends the agent brokers that worked in the tree. */
@@ -19,6 +23,7 @@ export async function removeWorktree(
   worktreePath: string,
 ): Promise<void> {
   try {
+    if (existsSync(worktreePath)) await keepOtherWork(cleanup.logger, projectPath, worktreePath);
     await askGit(projectPath, ['worktree', 'remove', '--force', END_OF_OPTIONS, worktreePath]);
   } catch (error) {
     const reason = gitErrorText(error);
@@ -29,6 +34,25 @@ export async function removeWorktree(
   }
   await reapCodexBrokers(cleanup, worktreePath); // they outlive a folder that was deleted by hand
   await invalidateDiskUsage(cleanup, worktreePath);
+}
+
+/**
+ * Git would delete a worktree that lies in this one, and forget commits that were made here without a branch. The one
+ * is refused, the others get a branch.
+ */
+async function keepOtherWork(logger: LoggerLike, projectPath: string, worktreePath: string): Promise<void> {
+  const place = realpathSync.native(worktreePath);
+  const worktrees = (await readWorktrees(projectPath)).map((tree) => ({ ...tree, path: resolve(tree.path) }));
+  const inner = worktrees.find(({ path }) => path !== place && isWithin(path, place) && existsSync(path));
+  if (inner) throw new Error(`the worktree ${inner.path} lies in it`);
+
+  const { head, branch } = worktrees.find(({ path }) => path === place) ?? {};
+  if (!head || branch) return;
+  const question = ['rev-list', '--max-count=1', head, '--not', '--branches', '--tags', '--remotes'];
+  if (!(await askGit(projectPath, question))) return;
+  const keeper = `halvoran/kept/${head.slice(0, 12)}`;
+  await askGit(projectPath, ['branch', '--no-track', keeper, head]);
+  logger.info(`[WorktreeManager] What ${worktreePath} had committed without a branch is on ${keeper}`);
 }
 
 async function reapCodexBrokers(cleanup: WorktreeCleanup, worktreePath: string): Promise<void> {

@@ -14,22 +14,39 @@ export interface WorktreeEntry {
 /** Without those that have no branch checked out. */
 export async function listWorktrees(projectPath: string): Promise<WorktreeEntry[]> {
   try {
-    return parseWorktreeList(await askGit(projectPath, ['worktree', 'list', '--porcelain']));
+    const worktrees = await readWorktrees(projectPath);
+    return worktrees.flatMap(({ path, branch }) => (branch ? { path, branch } : []));
   } catch (error) {
     throw new Error(`Failed to list worktrees: ${errorMessage(error)}`, { cause: error });
   }
 }
 
-function parseWorktreeList(output: string): WorktreeEntry[] {
-  const entries: WorktreeEntry[] = [];
-  let path = '';
-  for (const line of output.split('\n')) {
-    if (line.startsWith('worktree ')) path = line.slice('worktree '.length);
-    if (line.startsWith('branch ')) {
-      entries.push({ path, branch: line.slice('branch '.length).replace('refs/heads/', '') });
-    }
-  }
-  return entries;
+interface ListedWorktree {
+  path: string;
+  /** The commit that is checked out; absent in a bare repository. */
+  head?: string;
+  /** Absent on a detached HEAD. */
+  branch?: string;
+}
+
+/** All of them, the project's own checkout too. */
+export async function readWorktrees(projectPath: string): Promise<ListedWorktree[]> {
+  const output = await askGit(projectPath, ['worktree', 'list', '--porcelain']);
+  return output
+    .trimEnd()
+    .split('\n\n')
+    .map((record) => {
+      const value = (name: string) =>
+        record
+          .split('\n')
+          .find((line) => line.startsWith(`${name} `))
+          ?.slice(name.length + 1);
+      return {
+        path: value('worktree') ?? '',
+        head: value('HEAD'),
+        branch: value('branch')?.replace('refs/heads/', ''),
+      };
+    });
 }
 
 export async function listBranches(projectPath: string, logger: LoggerLike): Promise<ProjectBranch[]> {
