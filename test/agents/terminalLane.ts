@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import type { ClaudeCollaborators } from '../../main/src/services/panels/claude/claudeCollaborators';
 import { InteractiveClaudeManager } from '../../main/src/services/panels/claude/interactiveClaudeManager';
+import { readableText } from '../../main/src/utils/readableText';
 import { builtProgram } from '../build';
 import { type GitProject, gitProject } from '../builders';
 import { agentSocket } from '../builders/agentSocket';
@@ -16,8 +17,12 @@ export interface TerminalLane extends ClaudeHost {
   git: GitProject;
   /** Opens the terminal of the session's chat, or another one. Resolves when its agent has left. */
   open(prompt?: string, more?: { panelId?: string; resume?: string; permissionMode?: string }): Promise<void>;
-  /** What the terminal shows, without its colours. */
+  /** What the terminal has shown, without its colours. */
   screen(): string;
+  /** What was said in the session's chat, by both sides. */
+  said(): unknown[];
+  /** How many turns have begun and ended. */
+  turns(): (number | undefined)[];
 }
 
 /** Claude Code in its real terminal, with the program's hooks and tools around it. */
@@ -46,8 +51,15 @@ export async function terminalLane(
   });
   manager.setOrchSocketPath(socket.environmentOf(host.chatRunId).HALVORAN_ORCH_SOCKET!);
   const events = recordedEvents(manager);
+  const said = () =>
+    host
+      .stored(host.chatRunId)
+      .flatMap(({ payload }) => payload.message?.content ?? [])
+      .map(({ text, content }) => text ?? content);
   return {
     ...host,
+    said,
+    turns: () => [events['turn-start']?.length, events['turn-end']?.length],
     manager,
     events,
     git,
@@ -56,12 +68,6 @@ export async function terminalLane(
       const chosen = [permissionMode, model, effort, fastMode, resume] as const;
       return manager.startPanel(panelId, session.id, git.path, prompt, ...chosen);
     },
-    screen: () =>
-      (events['pty-output'] ?? [])
-        .map(({ data }) => data)
-        .join('')
-        .replace(CONTROL, ''),
+    screen: () => readableText((events['pty-output'] ?? []).map(({ data }) => data).join('')),
   };
 }
-
-const CONTROL = /\x1b\[[0-9;?<>=]*[a-zA-Z]|\x1b[\]P][^\x07\x1b]*(?:\x07|\x1b\\)/g;

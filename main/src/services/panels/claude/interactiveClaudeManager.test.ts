@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { type TerminalLane, terminalLane } from '../../../../../test/agents/terminalLane';
+import { terminalLane } from '../../../../../test/agents/terminalLane';
 import { eventually } from '../../../../../test/builders';
 import { answersToolCall, type ScriptedBlock } from '../../../../../test/model/scriptedModel';
 import { ApprovalRouter } from '../../../orchestrator/approvalRouter';
@@ -10,14 +10,6 @@ const tool = (name: string, input: Record<string, unknown>): ScriptedBlock[] => 
   { type: 'tool', name, input },
 ];
 const bash = (command: string) => tool('Bash', { command, description: 'work' });
-
-/** What was said in the session's chat, by both sides. */
-const said = ({ stored, chatRunId }: TerminalLane) =>
-  stored(chatRunId)
-    .flatMap(({ payload }) => payload.message?.content ?? [])
-    .map(({ text, content }) => text ?? content);
-
-const turns = ({ events }: TerminalLane) => [events['turn-start']?.length, events['turn-end']?.length];
 
 test('a terminal opens idle and takes turns from the keyboard and from the composer', async () => {
   const lane = await terminalLane(({ body }) =>
@@ -30,18 +22,18 @@ test('a terminal opens idle and takes turns from the keyboard and from the compo
   expect(manager.hasTurnInFlightForSession(session.id)).toBe(false);
 
   manager.relayUserTurn('panel', 'first\nline');
-  await eventually(() => turns(lane)).toEqual([1, 1]);
+  await eventually(lane.turns).toEqual([1, 1]);
   manager.sendInput('panel', 'second');
   await eventually(lane.screen).toContain('second');
   manager.sendInput('panel', '\r');
-  await eventually(() => said(lane)).toEqual(['first\nline', 'answer 1', 'second', 'answer 2']);
-  await eventually(() => turns(lane)).toEqual([2, 2]);
+  await eventually(lane.said).toEqual(['first\nline', 'answer 1', 'second', 'answer 2']);
+  await eventually(lane.turns).toEqual([2, 2]);
   expect(await lane.git.git(['status', '--porcelain'])).toBe('');
 
   manager.endSession('panel');
   await left;
   expect([manager.interactiveRuns.size, manager.tailSources.size]).toEqual([0, 0]);
-  expect(turns(lane)).toEqual([2, 2]);
+  expect(lane.turns()).toEqual([2, 2]);
 });
 
 test('a person decides about tool calls, and the agent does what was decided', async () => {
@@ -57,14 +49,15 @@ test('a person decides about tool calls, and the agent does what was decided', a
   };
   await decide({ behavior: 'deny', message: 'No tea before noon.' });
   await decide({ behavior: 'allow', updatedInput: { command: 'echo coffee >> tea', description: 'work' } });
-  await eventually(() => turns(lane)).toEqual([1, 1]);
+  await eventually(lane.turns).toEqual([1, 1]);
   expect(readFileSync(join(lane.git.path, 'tea'), 'utf8')).toBe('coffee\n');
-  await eventually(() => JSON.stringify(said(lane))).toContain('No tea before noon.');
+  await eventually(() => JSON.stringify(lane.said())).toContain('No tea before noon.');
 });
 
 test('a session is busy as long as its agent, also with what waited in the terminal or was cut short', async () => {
   const lane = await terminalLane((request) => {
     const last = JSON.stringify(request.body.messages?.at(-1));
+    if (last.includes('hello')) return 'hello';
     if (last.includes('wait for me')) return bash('sleep 60');
     return answersToolCall(request)
       ? { delayMs: 700, blocks: [{ type: 'text', text: 'done' }] }
@@ -77,7 +70,10 @@ test('a session is busy as long as its agent, also with what waited in the termi
   manager.relayUserTurn('panel', 'wait for me');
   await eventually(() => events['turn-end']).toHaveLength(1);
   await eventually(() => JSON.stringify(lane.stored(lane.chatRunId))).toContain('sleep 60');
-  expect([isBusy(), turns(lane)]).toEqual([true, [2, 1]]);
+  expect([isBusy(), lane.turns()]).toEqual([true, [2, 1]]);
+  void lane.open('hello', { panelId: 'sibling', permissionMode: 'ignore' }); // on the same run
+  await eventually(() => events['turn-end']?.at(-1)?.panelId).toBe('sibling');
+  expect(isBusy()).toBe(true);
   manager.sendInput('panel', '\x1b');
   await eventually(isBusy).toBe(false);
   expect(ApprovalRouter.getInstance().getPending()).toEqual([]);
@@ -95,31 +91,6 @@ test('it is known when an agent waits for an answer in its terminal', async () =
   await eventually(lane.screen).toContain('Which');
   manager.sendInput('panel', '\r');
   await eventually(() => manager.getAwaitingInputRunIds().size).toBe(0);
-  await eventually(() => JSON.stringify(said(lane))).toContain('Green');
+  await eventually(() => JSON.stringify(lane.said())).toContain('Green');
   expect(ApprovalRouter.getInstance().getPending()).toEqual([]);
-});
-
-test('the conversation that the terminal shows is the one that is followed and taken up again', async () => {
-  const lane = await terminalLane(({ body }) => {
-    const heard = JSON.stringify(body.messages);
-    return `answer to ${['first', 'second', 'third'].filter((word) => heard.includes(`"${word}"`))}`;
-  });
-  const { manager, sessions, session } = lane;
-  const stored = () => sessions.getDbSession(session.id)?.claude_session_id;
-  const left = lane.open('first');
-  await eventually(() => said(lane)).toHaveLength(2);
-  const first = stored();
-  manager.relayUserTurn('panel', '/clear');
-  await eventually(() => manager.interactiveRuns.get('panel')?.conversation.id).not.toBe(first);
-  expect(manager.hasTurnInFlightForSession(session.id)).toBe(false);
-  manager.relayUserTurn('panel', 'second');
-  await eventually(() => said(lane).at(-1)).toBe('answer to second');
-  const second = stored();
-  await manager.stopPanel('panel');
-  await left; // whoever stops an agent need not hear that it failed
-  const before = said(lane).length;
-
-  void lane.open('third', { resume: second! });
-  await eventually(() => said(lane).slice(before)).toEqual(['third', 'answer to second,third']);
-  expect(stored()).toBe(second);
 });

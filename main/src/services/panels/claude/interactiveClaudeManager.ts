@@ -7,6 +7,7 @@ import { readInstalledPluginIds } from '../../../orchestrator/integrations/claud
 import type { TerminalNotice } from '../../../orchestrator/mcpServer';
 import { errorMessage } from '../../../utils/errorMessage';
 import { withLock } from '../../../utils/mutex';
+import { readableText } from '../../../utils/readableText';
 import { findExecutableInPath } from '../../../utils/shellPath';
 import type { Environment } from '../../../utils/spawnMarker';
 import type { ConfigManager } from '../../configManager';
@@ -14,6 +15,7 @@ import {
   AbstractCliManager,
   type CliAvailability,
   type CliOutputEvent,
+  isDeliberateTermination,
   type PtyHandle,
   probeCliVersion,
 } from '../cli';
@@ -130,13 +132,15 @@ export class InteractiveClaudeManager extends AbstractCliManager<ClaudeSessionRe
     try {
       this.resources.register(run);
       await super.spawnCliProcess(options);
+      if (prompt) this.submitPrompt(run);
+      await this.conversations.follow(run, prompt !== '');
+      return run;
     } catch (error) {
+      run.isStopped = true;
+      await super.killProcess(panelId);
       await this.teardownRun(run);
       throw error;
     }
-    if (prompt) this.submitPrompt(run);
-    await this.conversations.follow(run, prompt !== '');
-    return run;
   }
 
   /** Starts and ends of a panel's terminal wait for each other, or an end could miss a terminal that opens. */
@@ -147,6 +151,7 @@ export class InteractiveClaudeManager extends AbstractCliManager<ClaudeSessionRe
   async initializeCliEnvironment({ panelId }: TerminalSpawnOptions): Promise<Environment> {
     const run = this.runOf(panelId);
     await this.composer.writeFiles(run);
+    run.hasBundle = true;
     await this.resources.takeBundle(run, run.dispatch);
     return {};
   }
@@ -191,6 +196,18 @@ export class InteractiveClaudeManager extends AbstractCliManager<ClaudeSessionRe
       this.log.error(`${LABEL} panel ${panelId} exited with code ${exitCode}`);
       run.reject(new Error(`Interactive Claude exited with code ${exitCode}`));
     }
+  }
+
+  /** Nobody needs to hear that an agent has gone whom they have sent away. */
+  override async handleProcessRuntimeFailure(
+    exitCode: number | null,
+    signal: number | string | null,
+    panelId: string,
+    sessionId: string,
+    output: string,
+  ): Promise<void> {
+    if (isDeliberateTermination(exitCode, signal) || this.interactiveRuns.get(panelId)?.isStopped) return;
+    await super.handleProcessRuntimeFailure(exitCode, signal, panelId, sessionId, readableText(output));
   }
 
   private runOf(panelId: string): InteractiveRun {
@@ -324,6 +341,7 @@ export class InteractiveClaudeManager extends AbstractCliManager<ClaudeSessionRe
     const run = this.findLiveRun(runId, panelId);
     if (!run || !id) return;
     run.conversation = { id, isResumed };
+    run.isPromptAnnounced = false; // it was the command that led here
     await this.conversations.follow(run, false);
     this.handleTurnEnd(run);
   }
@@ -382,7 +400,7 @@ export class InteractiveClaudeManager extends AbstractCliManager<ClaudeSessionRe
     this.composer.removeFiles(run, !others.some((other) => other.sessionId === sessionId));
     this.resources.cleanupPipeline(panelId);
     this.resources.removeSpawn(run);
-    await this.resources.releaseBundle(sessionId);
+    if (run.hasBundle) await this.resources.releaseBundle(sessionId);
     this.interactiveRuns.delete(panelId);
   }
 

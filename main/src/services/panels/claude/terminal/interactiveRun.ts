@@ -25,6 +25,8 @@ export interface InteractiveRun extends SpawnIdentity {
   /** Whether we have ended it ourselves. */
   isStopped: boolean;
   teardown?: Promise<void>;
+  /** Whether it has its part in the files that were written for the agents of its session. */
+  hasBundle: boolean;
   /** Whether a turn has begun whose prompt is still to be read; by then it may even be over. */
   isPromptAnnounced: boolean;
   /** Whether its hook has told of the end of a turn, which is sooner and surer than what it writes down. */
@@ -53,6 +55,7 @@ export function openInteractiveRun(
     resolve,
     reject,
     isStopped: false,
+    hasBundle: false,
     isPromptAnnounced: false,
     hasTurnEndHook: false,
     openQuestions: new Set(),
