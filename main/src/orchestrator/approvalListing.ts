@@ -6,6 +6,7 @@ import { parseTimestamp } from '../../../shared/utils/timestamps';
 import { hasColumn } from '../database/shape';
 import { statement } from '../database/statement';
 import type { ApprovalRequest } from './approvalRouter';
+import { selectRunWorkflowName } from './workflowStore';
 
 export { PAYLOAD_PREVIEW_MAX_LEN, truncatePayloadPreview } from '../../../shared/types/approvals';
 
@@ -57,18 +58,13 @@ export function selectPendingApprovals(db: DatabaseLike): PendingApproval[] {
     }));
 }
 
-const workflowOfRun = statement<[runId: string], { name: string }>(
-  `SELECT workflows.name FROM workflow_runs runs JOIN workflows ON workflows.id = runs.workflow_id
-   WHERE runs.id = ?`,
-);
-
 /** What cannot be looked up is left out: the call waits, and its card must come. */
 export function buildApprovalCreatedEvent(request: ApprovalRequest, db: DatabaseLike): ApprovalCreatedEvent {
   const { id, runId, toolName, input, timestamp } = request;
   return {
     id,
     runId,
-    workflowName: orElse('', () => workflowOfRun(db).get(runId)?.name ?? ''),
+    workflowName: orElse('', () => selectRunWorkflowName(db, runId) ?? ''),
     toolName,
     payloadPreview: truncatePayloadPreview(JSON.stringify(input)),
     createdAt: new Date(timestamp).toISOString(),

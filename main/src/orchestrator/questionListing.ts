@@ -6,6 +6,7 @@ import { statement } from '../database/statement';
 import { errorMessage } from '../utils/errorMessage';
 import { parseQuestions } from './inbox/questionRecovery';
 import type { QuestionRequest } from './questionRouter';
+import { selectRunWorkflowName } from './workflowStore';
 
 interface QuestionRow {
   id: string;
@@ -66,14 +67,10 @@ export function buildQuestionCreatedEvent(request: QuestionRequest, db: Database
   };
 }
 
-const workflowOfRun = statement<[runId: string], { name: string }>(`
-  SELECT workflows.name FROM workflow_runs runs JOIN workflows ON workflows.id = runs.workflow_id
-  WHERE runs.id = ?`);
-
 function findWorkflowName(db: DatabaseLike, runId: string): string {
   try {
-    const workflow = workflowOfRun(db).get(runId);
-    if (workflow) return workflow.name;
+    const name = selectRunWorkflowName(db, runId);
+    if (name !== undefined) return name;
     console.warn(`[questionCreatedBridge] No workflow row found for runId=${runId}`);
   } catch (error) {
     console.warn(

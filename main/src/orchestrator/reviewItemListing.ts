@@ -21,6 +21,7 @@ import {
   insertReviewItem,
   type NewReviewItem,
   type ReviewItemRow,
+  type Settlement,
   settleReviewItem,
   toReviewItem,
 } from './inbox/reviewItemTable';
@@ -116,30 +117,22 @@ export function resolvePermissionReviewItem(
   return resolveReviewItemById(db, item.id, resolvedBy, resolution, now, runId ?? item.run_id);
 }
 
-export function resolveReviewItemById(
-  db: DatabaseLike,
-  reviewItemId: string,
-  resolvedBy: string,
-  resolution: string | null,
-  now: string,
-  runId: string | null = null,
-): string | null {
-  if (!hasReviewItemsTable(db)) return null;
-  const settlement = { status: 'resolved', resolvedBy, resolution, actor: FOLD_ACTOR, runId, now } as const;
-  return settleReviewItem(db, reviewItemId, settlement) && reviewItemId;
-}
+export const resolveReviewItemById = settlingAs('resolved');
+export const dismissReviewItemById = settlingAs('dismissed');
 
-export function dismissReviewItemById(
-  db: DatabaseLike,
-  reviewItemId: string,
-  resolvedBy: string,
-  resolution: string | null,
-  now: string,
-  runId: string | null = null,
-): string | null {
-  if (!hasReviewItemsTable(db)) return null;
-  const settlement = { status: 'dismissed', resolvedBy, resolution, actor: FOLD_ACTOR, runId, now } as const;
-  return settleReviewItem(db, reviewItemId, settlement) && reviewItemId;
+function settlingAs(status: Settlement['status']) {
+  return (
+    db: DatabaseLike,
+    reviewItemId: string,
+    resolvedBy: string,
+    resolution: string | null,
+    now: string,
+    runId: string | null = null,
+  ): string | null => {
+    if (!hasReviewItemsTable(db)) return null;
+    const settlement = { status, resolvedBy, resolution, actor: FOLD_ACTOR, runId, now };
+    return settleReviewItem(db, reviewItemId, settlement) && reviewItemId;
+  };
 }
 
 const PENDING_BLOCKING = `run_id = ? AND blocking = 1 AND status = 'pending'`;

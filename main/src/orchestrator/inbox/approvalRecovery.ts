@@ -6,7 +6,7 @@ import { resolvePermissionReviewItem } from '../reviewItemListing';
 import { decideApproval, pendingApprovalsOfRun } from './approvalTable';
 import { resumeFromApproval } from './gateRunStatus';
 
-export interface InterruptedRun {
+interface InterruptedRun {
   id: string;
   status: RunStatus;
   workflow: string | null;
@@ -20,7 +20,7 @@ export interface InterruptedRun {
  * walked again from the same step and asks again. A chat that is an arm of an experiment goes on, because the
  * experiment would take a failure for the arm's result.
  */
-export function judgeInterruptedRun(run: InterruptedRun): 'fail' | 'resume' | 'leave' {
+function judgeInterruptedRun(run: InterruptedRun): 'fail' | 'resume' | 'leave' {
   const isStopped = run.status === 'awaiting_review' || run.status === 'stuck';
   if (!isStopped || run.execution_model === 'programmatic') return 'leave';
   return run.workflow === QUICK_WORKFLOW_NAME && run.isLiveArm ? 'resume' : 'fail';

@@ -5,6 +5,7 @@ import { assertTransitionAllowed, type RunStatus } from '../../../../shared/work
 import { statement } from '../../database/statement';
 import { countPendingBlockingReviewItems, hasReviewItemsTable } from '../reviewItemListing';
 import { emitRunStatusChanged } from '../rpc/events';
+import { selectRunWorkflowName } from '../workflowStore';
 
 const statusOf = statement<[runId: string], { status: RunStatus }>(
   'SELECT status FROM workflow_runs WHERE id = ?',
@@ -35,13 +36,9 @@ export function resumeFromApproval(db: DatabaseLike, runId: string, now: string)
   return moveRun(db, runId, 'awaiting_review', 'running', now) || moveRun(db, runId, 'stuck', 'running', now);
 }
 
-const chatRun = statement<[runId: string, workflow: string]>(`
-  SELECT 1 FROM workflow_runs JOIN workflows ON workflows.id = workflow_runs.workflow_id
-  WHERE workflow_runs.id = ? AND workflows.name = ?`);
-
 /** The run behind a session's chat. It idles at "running", and nothing but the chat ever resumes it. */
 export function isChatRun(db: DatabaseLike, runId: string): boolean {
-  return chatRun(db).get(runId, QUICK_WORKFLOW_NAME) !== undefined;
+  return selectRunWorkflowName(db, runId) === QUICK_WORKFLOW_NAME;
 }
 
 const complete = statement<[endedAt: string, now: string, runId: string]>(`

@@ -24,7 +24,7 @@ export class RunNotRunningError extends Error {
 }
 
 /** What becomes of a request now. `openGates` are the run's own. */
-export function judgeGateRequest(
+function judgeGateRequest(
   request: Gate,
   status: RunStatus | undefined,
   openGates: readonly Gate[],

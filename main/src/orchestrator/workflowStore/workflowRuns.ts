@@ -8,6 +8,15 @@ export function selectRun(db: DatabaseLike, runId: string): WorkflowRunRow | nul
   return byId(db).get(runId) ?? null;
 }
 
+const workflowOf = statement<[runId: string], { name: string }>(`
+  SELECT workflows.name FROM workflow_runs JOIN workflows ON workflows.id = workflow_runs.workflow_id
+  WHERE workflow_runs.id = ?`);
+
+/** The name of the workflow that the run follows. Undefined when the run is gone. */
+export function selectRunWorkflowName(db: DatabaseLike, runId: string): string | undefined {
+  return workflowOf(db).get(runId)?.name;
+}
+
 /** Everything that is settled when a run is created. The rest belongs to whoever launches it. */
 const CREATION_COLUMNS = [
   'id',

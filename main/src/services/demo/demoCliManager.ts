@@ -2,7 +2,7 @@ import { EventRouter, type PersistedEvent, RawEventsSink } from '../../../../sha
 import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
 import { QUICK_WORKFLOW_NAME } from '../../../../shared/types/workflows';
 import { getSession } from '../../database/repositories/sessions';
-import { statement } from '../../database/statement';
+import { selectRunWorkflowName } from '../../orchestrator/workflowStore';
 import { errorMessage } from '../../utils/errorMessage';
 import { withLock } from '../../utils/mutex';
 import type { ConfigManager } from '../configManager';
@@ -16,10 +16,6 @@ import {
 import { type AskPerson, type DemoScript, DemoScriptAborted, DemoScriptContext } from './scriptContext';
 import { playChatTurn } from './scripts/chatTurn';
 import { playGenericScript } from './scripts/generic';
-
-const workflowOfRun = statement<[runId: string], { name: string }>(`
-  SELECT workflows.name FROM workflow_runs JOIN workflows ON workflows.id = workflow_runs.workflow_id
-  WHERE workflow_runs.id = ?`);
 
 /**
  * Plays scripts in place of agents, on every lane of a demonstration. No provider is ever called, so their
@@ -39,7 +35,7 @@ export class DemoCliManager extends AbstractCliManager {
   /** Resolves when the script has ended, also when somebody has stopped it. */
   override async spawnCliProcess(spawn: CliSpawnOptions): Promise<void> {
     const { panelId, spawnKey = panelId } = spawn;
-    const script = this.resolveScript(workflowOfRun(this.db).get(panelId)?.name);
+    const script = this.resolveScript(selectRunWorkflowName(this.db, panelId));
     await withLock(`demo-spawn-${spawnKey}`, () => this.play(script, spawn, spawnKey), Infinity);
   }
 
@@ -89,7 +85,7 @@ export class DemoCliManager extends AbstractCliManager {
   private storeEvents(
     runId: string,
   ): { router: EventRouter<PersistedEvent>; sink: RawEventsSink } | undefined {
-    if (!workflowOfRun(this.db).get(runId)) return undefined;
+    if (!selectRunWorkflowName(this.db, runId)) return undefined;
     const router = new EventRouter<PersistedEvent>();
     const sink = new RawEventsSink(this.db, this.log);
     sink.attachToRouter(router, runId);
