@@ -121,8 +121,8 @@ test('an agent in a terminal is typed to while it lives, and comes back with the
   await eventually(() => statusOf(sessionId)).toBe('error');
   expect(databaseService.getSessionOutputs(sessionId).at(-1)?.data).toContain('claude not found');
   parrot.refusal = undefined;
-  await ask('panels:continue', claudePanelId, 'Weed it');
-  await eventually(() => parrot.isPanelRunning(claudePanelId)).toBe(true);
+  await Promise.all(['Weed it', 'Mulch it'].map((text) => ask('panels:continue', claudePanelId, text)));
+  await eventually(() => screen).toContain('Mulch it');
   expect(parrot.starts.map(([prompt]) => prompt)).toEqual(['', 'Water it', 'Weed it']);
 });
 

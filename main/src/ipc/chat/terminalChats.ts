@@ -39,7 +39,10 @@ export interface TerminalStart {
 
 /** Chats whose agent lives in a terminal. It is typed to at any time, and lives on between turns. */
 export class TerminalChats {
-  /** Until the agent is there, by panel. A message that comes in the meantime waits for it. */
+  /**
+   * Until the agent is there, by panel. A message that comes in the meantime waits for it, and looks again: another one
+   * may have opened the terminal anew.
+   */
   private readonly opening = new Map<string, Promise<void>>();
 
   constructor(private readonly services: ChatServices) {}
@@ -55,7 +58,7 @@ export class TerminalChats {
     const { manager, provider, session } = chat;
     const { sessionManager, sessionSummaryScheduler } = this.services;
     assertAgentProviderAllowed(provider, 'this chat turn'); // a living terminal asks nobody
-    await this.opening.get(panel.id);
+    while (this.opening.has(panel.id)) await this.opening.get(panel.id);
     if (!manager.isPanelRunning(panel.id)) this.open(chat, text === null ? {} : { text });
     else if (text !== null && isTurnRelay(manager)) manager.relayUserTurn(panel.id, text);
     if (text !== null) {
@@ -70,7 +73,7 @@ export class TerminalChats {
     const chat = this.terminalChat(panel);
     if (!chat) return false;
     if (!start.isOffAcknowledged) assertAgentProviderAllowed(chat.provider, 'this terminal');
-    await this.opening.get(panel.id);
+    while (this.opening.has(panel.id)) await this.opening.get(panel.id);
     if (!chat.manager.isPanelRunning(panel.id)) this.open(chat, start);
     return true;
   }
