@@ -11,6 +11,8 @@ export interface AppOptions {
   dataDirectory: string;
   /** Laid over an otherwise empty environment. */
   env?: Record<string, string>;
+  /** The folder of a program that is built already. Tests share one. */
+  program?: string;
   /** The button to press in what the program asks before it opens its window. */
   firstAnswer?: string;
 }
@@ -34,7 +36,7 @@ export class RunningApp {
   }
 
   static async start(options: AppOptions): Promise<RunningApp> {
-    const program = new Program(await builtProgram(), options);
+    const program = new Program(options.program ?? (await builtProgram()), options);
     try {
       const address = await program.debuggingAddress();
       const browser = await chromium.connectOverCDP(address);
