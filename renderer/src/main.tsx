@@ -21,11 +21,13 @@
  */
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
+import { connectLogs } from './data/logs';
 import { allFeatures } from './features';
 import { Application } from './frame/Application';
 import { createAskDesk } from './frame/createAskDesk';
 import './styles/index.css';
 
+connectLogs();
 const asks = createAskDesk();
 
 createRoot(document.getElementById('root') as HTMLElement).render(

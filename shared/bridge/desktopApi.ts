@@ -2,7 +2,7 @@ import type { PanelEvent, ToolPanel } from '../types/panels';
 import type { Session, SessionOutputRecord } from '../types/session';
 import type { UpdaterEvent } from '../types/updater';
 import type { PUSH_CHANNELS, REQUEST_CHANNELS } from './channels';
-import type { Requests } from './requests';
+import type { PageLogLine, Requests } from './requests';
 
 export type Unsubscribe = () => void;
 
@@ -23,7 +23,7 @@ export interface PushedValues {
   'panel:event': [event: PanelEvent];
   /** What a terminal printed, as it came: the user's own, and that of an agent. */
   [channel: `halvoran:shell:${string}` | `halvoran:pty:${string}`]: [output: string];
-  'main-log': [level: string, message: string];
+  'main-log': [level: PageLogLine['level'], message: string];
   'updater:event': [event: UpdaterEvent];
 }
 

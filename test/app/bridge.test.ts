@@ -57,6 +57,18 @@ test('a typed request reaches its handler, and the page can be logged', async ()
   await vi.waitFor(() => expect(app().output).toContain('[Frontend warn] the page speaks'));
 });
 
+test('what nobody catches in the page stands in the log', async () => {
+  await app().page.evaluate(() => {
+    setTimeout(() => Promise.reject(new Error('a broken promise')));
+    setTimeout(() => {
+      throw new Error('a broken card');
+    });
+  });
+  for (const broken of ['card', 'promise']) {
+    await vi.waitFor(() => expect(app().output).toContain(`[Frontend error] Error: a broken ${broken}`));
+  }
+});
+
 test('a folder that is dropped on the page gives its path', async () => {
   const { page } = app();
   const path = page.evaluate(
