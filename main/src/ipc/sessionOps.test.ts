@@ -86,6 +86,9 @@ test('a summary is written when somebody looks and there is something new', asyn
   });
   expect(await read()).toMatchObject({ data: { summary: 'Fixed', entries: [{ entry: 'Found it' }] } });
   expect(maybeSummarizeNow).toHaveBeenCalledOnce();
+  databaseService.getDb().exec("UPDATE sessions SET substrate = 'interactive'"); // whose words are not stored yet
+  await read();
+  expect(maybeSummarizeNow).toHaveBeenCalledTimes(2);
 
   databaseService.archiveSession(sessionId);
   expect(await read()).toEqual({ success: false, error: `Session ${sessionId} is archived` });

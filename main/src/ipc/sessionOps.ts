@@ -90,6 +90,7 @@ export function createSessionOps(deps: SessionOpsDeps): SessionOps {
         const summary = databaseService.getSessionSummary(sessionId);
         const entries = databaseService.listSessionSummaryEntries(sessionId);
         const hasNews = () =>
+          databaseService.getSession(sessionId)?.substrate === 'interactive' || // the scheduler reads it first
           databaseService.getConversationMessagesAfter(sessionId, summary?.last_turn_id ?? 0).length > 0;
         if (enabled && catchUp && hasNews()) {
           deps.sessionSummaryScheduler?.maybeSummarizeNow(sessionId, 'lazy-catchup');
