@@ -4,6 +4,7 @@ import { readWorktreeDiff } from './ipc/sessionGit/worktreeDiff';
 import { emitGuarded, gitStatusEvents } from './orchestrator/rpc/events';
 import { resolveGitRefToSha } from './services/git';
 import { GitFileWatcher } from './services/gitFileWatcher';
+import { watchGitFolder } from './services/gitFolderWatch';
 import { GitStatusManager } from './services/gitStatusManager';
 
 declare module './ipc/services' {
@@ -21,10 +22,22 @@ export function followWorktrees(services: AppServices): BootHooks {
     logger,
   });
   const watcher = new GitFileWatcher({ logger });
-  watcher.on('needs-refresh', (id) => void gitStatusManager.refreshSessionGitStatus(id));
-  sessionManager.on('session-created', ({ id, worktreePath }) => watcher.startWatching(id, worktreePath));
+  const refresh = (id: string) => void gitStatusManager.refreshSessionGitStatus(id);
+  watcher.on('needs-refresh', refresh);
+  const gitFolders = new Map<string, () => void>();
+  const follow = (id: string, worktreePath: string) => {
+    watcher.startWatching(id, worktreePath);
+    gitFolders.get(id)?.();
+    gitFolders.set(
+      id,
+      watchGitFolder(worktreePath, () => refresh(id), logger),
+    );
+  };
+  sessionManager.on('session-created', ({ id, worktreePath }) => follow(id, worktreePath));
   sessionManager.on('session-deleted', ({ id }) => {
     watcher.stopWatching(id);
+    gitFolders.get(id)?.();
+    gitFolders.delete(id);
     gitStatusManager.clearGitStatusCache(id);
   });
 
@@ -41,13 +54,12 @@ export function followWorktrees(services: AppServices): BootHooks {
 
   return {
     afterFirstPaint() {
-      for (const { id, worktree_path } of databaseService.getAllSessions()) {
-        watcher.startWatching(id, worktree_path);
-      }
+      for (const { id, worktree_path } of databaseService.getAllSessions()) follow(id, worktree_path);
     },
     stop() {
       gitStatusManager.stopPolling();
       watcher.stopAll();
+      for (const stop of gitFolders.values()) stop();
     },
   };
 }

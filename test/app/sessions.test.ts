@@ -5,7 +5,7 @@ import { eventually, gitProject, migratedDatabaseService, projectWithSession } f
 import { startApp } from '.';
 
 test('a session that was cut off rests after the start, and shows live how its worktree stands', async () => {
-  const { path, write } = await gitProject();
+  const { path, write, commit } = await gitProject();
   const records = migratedDatabaseService();
   const { name: file } = records.getDb();
   const { session } = projectWithSession(records.getDb(), { path, session: { worktree_path: path } });
@@ -20,6 +20,8 @@ test('a session that was cut off rests after the start, and shows live how its w
   await eventually(() => states).toEqual(['clean']);
   write('README.md', '# Better\n');
   await eventually(() => states).toEqual(['clean', 'modified']);
+  await commit('Better'); // changes no file
+  await eventually(() => states).toEqual(['clean', 'modified', 'clean']);
   expect(await app.quit()).toBe(0);
 
   const db = new Database(file, { readonly: true });
