@@ -1,4 +1,5 @@
 import { Counts } from '../basics/Counts';
+import { Mark } from '../basics/Mark';
 import { classes } from '../classes';
 
 interface DiffFileProps {
@@ -8,12 +9,15 @@ interface DiffFileProps {
   removed: number;
   isOpen: boolean;
   isSeen: boolean;
+  /** Both sides changed the same lines, and nobody has settled it yet. */
+  isConflicted?: boolean;
   onOpen: () => void;
   onSeen: (isSeen: boolean) => void;
 }
 
 /** A file in the list beside the diff, with a box to tick once it was read. */
-export function DiffFile({ name, path, added, removed, isOpen, isSeen, onOpen, onSeen }: DiffFileProps) {
+export function DiffFile(props: DiffFileProps) {
+  const { name, path, added, removed, isOpen, isSeen, isConflicted, onOpen, onSeen } = props;
   return (
     <div className={classes('file', isOpen && 'on')}>
       <input
@@ -24,6 +28,7 @@ export function DiffFile({ name, path, added, removed, isOpen, isSeen, onOpen, o
         onChange={({ currentTarget }) => onSeen(currentTarget.checked)}
       />
       <button type="button" title={path} aria-current={isOpen || undefined} onClick={onOpen}>
+        {isConflicted && <Mark kind="block" label="Conflict" />}
         <span className="cut grow">{name}</span>
         <span className="nn">
           <Counts added={added} removed={removed} />

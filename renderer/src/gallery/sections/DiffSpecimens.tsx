@@ -9,10 +9,13 @@ import { Specimen } from '../Specimen';
 export function DiffSpecimens() {
   return (
     <>
-      <Specimen label="Lines: removed, added, changed words, unchanged; notes: draft, sent" isWide>
+      <Specimen
+        label="Lines: removed, added, changed words, unchanged; notes: draft, sent, without its line"
+        isWide
+      >
         <SampleDiff />
       </Specimen>
-      <Specimen label="Files: open, seen">
+      <Specimen label="Files: open, seen, in conflict">
         <SampleFiles />
       </Specimen>
       {LANDINGS.map((state) => (
@@ -53,6 +56,7 @@ export function SampleDiff() {
         <span className="c">{'// 1, 4, 16, 64 seconds'}</span>
       </DiffLine>
       <DiffNote text="Name the unit." isSent />
+      <DiffNote text="Is it still needed?" line="const LIMIT = 5" />
       <DiffLine kind="removed" oldNumber={57}>
         {'  '}
         <span className="k">return</span> 4 ** <mark>attempt</mark> * 1000
@@ -67,6 +71,7 @@ export function SampleFiles() {
     { name: 'sender.ts', added: 32, removed: 19 },
     { name: 'sender.retry.test.ts', added: 96, removed: 0 },
     { name: 'sign.ts', added: 12, removed: 4 },
+    { name: 'clock.ts', added: 9, removed: 2, isConflicted: true },
   ];
   const mark = (name: string, isSeen: boolean) => {
     const next = new Set(seen);

@@ -1,4 +1,5 @@
 import type { Session } from '../../../../shared/types/session';
+import { useActions } from '../../actions/keyboard';
 import { Segments } from '../../components/basics/Segments';
 import { Placeholder } from '../../components/states/Placeholder';
 import { Quiet } from '../../components/states/Quiet';
@@ -18,6 +19,15 @@ import { Review } from './Review';
 /** The Diff tab of a session. */
 export function DiffStage({ session }: { session: Session }) {
   const query = useChanges(session);
+  const layout = useValue(diffLayout);
+  const other = layout === 'sides' ? 'unified' : 'sides';
+  useActions([
+    {
+      id: 'review.layout',
+      label: other === 'sides' ? 'Show changes side by side' : 'Show changes below each other',
+      run: () => diffLayout.set(other),
+    },
+  ]);
   const isEmpty = query.data && allChanges(query.data.groups).length === 0;
   return (
     <Sheet
@@ -30,7 +40,7 @@ export function DiffStage({ session }: { session: Session }) {
               { id: 'unified', label: 'Unified' },
               { id: 'sides', label: 'Side by side' },
             ]}
-            value={useValue(diffLayout)}
+            value={layout}
             onChange={diffLayout.set}
           />
           <ComparisonMenu session={session} />

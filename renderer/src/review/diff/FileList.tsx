@@ -51,6 +51,7 @@ export function FileList({ groups, open, isSeen, onOpen, onSeen, words, onFilter
               removed={row.deletions}
               isOpen={row.id === open?.id}
               isSeen={isSeen(row)}
+              isConflicted={row.isConflicted}
               onOpen={() => onOpen(row)}
               onSeen={() => onSeen(row)}
             />

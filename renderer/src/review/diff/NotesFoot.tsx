@@ -18,20 +18,21 @@ export function NotesFoot({ session }: { session: Session }) {
     id: 'review.sendNotes',
     label: waiting.length === 1 ? 'Send note' : 'Send notes',
     keys: 'mod+enter',
-    disabledBecause: () => (waiting.length === 0 ? 'There is no note to send yet.' : undefined),
     run: () =>
       attempt(async () => {
         markNotes(session.id, waiting, 'sent'); // at once, so that a second press sends nothing twice
         try {
-          await sendToSession(session, notesAsMessage(waiting));
+          const { queued } = await sendToSession(session, notesAsMessage(waiting));
+          showToast({
+            text: `${agent} ${queued ? 'gets your notes when its turn ends' : 'has your notes'}.`,
+          });
         } catch (error) {
           markNotes(session.id, waiting, 'draft');
           throw error;
         }
-        showToast({ text: `${agent} has your ${count}.` });
       }),
   };
-  useActions([send]);
+  useActions(waiting.length > 0 ? [send] : []);
   if (waiting.length === 0) return null;
   return (
     <div className="strip mine" role="group" aria-label="Notes">

@@ -55,11 +55,11 @@ function Comparison({ session, change, changes }: Omit<OpenChangeProps, 'seen'>)
   if (query.data && query.data.passages.length > 0) {
     return <ChangedLines sessionId={session.id} path={change.path} file={query.data} />;
   }
-  return <Quiet title="No lines to compare" about={whyNoLines(query.data)} />;
+  return <Quiet title="No lines to compare" about={whyNoLines(change, query.data)} />;
 }
 
-function whyNoLines(file: LinedFile | null): string {
-  if (!file) return 'The file is as it was, is no text, or is longer than 1 MB.';
+function whyNoLines({ scope }: Change, file: LinedFile | null): string {
+  if (!file) return scope === 'untracked' ? 'It is no text, or longer than 1 MB.' : 'It is as it was again.';
   if (file.earlierPath) return `It was ${file.earlierPath} before, with the same lines.`;
   return file.isBinary ? 'It is no text.' : 'Only its rights have changed, or it is empty.';
 }

@@ -23,7 +23,7 @@ test('the list names files apart and sets aside what nobody reads', () => {
     ['b/index.ts', undefined],
     ['package-lock.json', 'A program wrote it.'],
     ['data.csv', 'It has 3,001 changed lines.'],
-    ['logo.png', 'It is no text, or longer than 1 MB.'],
+    ['logo.png', undefined],
   ]);
   expect(allChanges(filterChanges(groups, 'INDEX b/')).map(({ path }) => path)).toEqual(['src/b/index.ts']);
 });

@@ -61,7 +61,7 @@ const GENERATED =
   /(?:^|\/)(?:package-lock\.json|npm-shrinkwrap\.json|pnpm-lock\.yaml|go\.sum|dist|vendor|node_modules)(?:\/|$)|\.(?:lock|map|snap|min\.\w+)$/;
 
 function whySetAside(path: string, counts: LineCounts | undefined): string | undefined {
-  if (!counts) return 'It is no text, or longer than 1 MB.';
+  if (!counts) return undefined; // it has no lines to read anyway
   const lines = counts.additions + counts.deletions;
   if (lines > LONG_LINES) return `It has ${lines.toLocaleString('en')} changed lines.`;
   return GENERATED.test(path) ? 'A program wrote it.' : undefined;

@@ -12,6 +12,7 @@ import {
 } from 'react';
 import { classes } from '../../components/classes';
 import { DiffLine } from '../../components/diff/DiffLine';
+import { announce } from '../../frame/announcements';
 import type { FileLine, LinedFile } from './fileLines';
 import { Inked, LONGEST_DRAWN } from './Inked';
 import { type Row, rowsOf } from './rows';
@@ -34,6 +35,7 @@ type ShownRow = Row | { kind: 'below'; content: ReactNode };
 /** Heights that are known need no measuring. `.ln` and `.hunk` have them. */
 const HEIGHTS = { lines: 19, title: 25, below: 60 } as const;
 const TAB_WIDTH = 4;
+const KIND_IN_WORDS = { same: 'Line', added: 'Added', removed: 'Removed' } as const;
 /** Of the remark that more would follow. */
 const REST_WIDTH = 30;
 
@@ -84,7 +86,9 @@ export function FileLines(props: FileLinesProps) {
     for (let index = start; rows[index]; index += step) {
       const row = rows[index];
       const line = row?.kind === 'lines' && row.lines.findLast(Boolean);
-      if (line) return onChoose?.(line);
+      if (!line) continue;
+      announce(`${KIND_IN_WORDS[line.kind]} ${line.newNumber ?? line.oldNumber ?? ''}: ${line.text}`);
+      return onChoose?.(line);
     }
   };
 
