@@ -12,7 +12,12 @@ import { isSentryActive } from './services/telemetry';
 import { isPackaged, resourcesPath } from './shell';
 import { inBackground } from './utils/background';
 import { getHalvoranDirectory } from './utils/halvoranDirectory';
-import { attachWindowStatePersistence, defaultWindowBounds, readWindowState } from './utils/windowState';
+import {
+  attachWindowStatePersistence,
+  defaultWindowBounds,
+  isWithinReach,
+  readWindowState,
+} from './utils/windowState';
 import { mainWindow, WindowManager } from './windowManager';
 
 /** Opens the guarded window with the RPC tree behind it. The last step of the start. */
@@ -38,11 +43,12 @@ export async function openMainWindow(services: AppServices, hooks: readonly Boot
     senderGuard,
     isPackaged: !isDevelopment,
     isSentryActive: isSentryActive(),
-    readSavedWindow: async () =>
-      readWindowState(stateDir) ?? {
-        bounds: defaultWindowBounds(await shell.app.primaryWorkArea()),
-        maximized: false,
-      },
+    async readSavedWindow() {
+      const saved = readWindowState(stateDir);
+      if (saved && isWithinReach(saved.bounds, await shell.app.screens())) return saved;
+      const bounds = defaultWindowBounds(await shell.app.primaryWorkArea());
+      return { bounds, maximized: saved?.maximized ?? false };
+    },
     attach(window) {
       attachWindowStatePersistence(window, stateDir);
       window.page.on('consoleMessage', (message) => isDevelopment && logConsoleMessage(message));

@@ -42,6 +42,8 @@ export interface ShellApp extends EventSource<AppEvents> {
   relaunch(args: readonly string[]): void;
   /** The first display without its panels and docks. */
   primaryWorkArea(): Promise<Rectangle>;
+  /** Every display. None where the browser is too old to tell. */
+  screens(): Promise<Rectangle[]>;
   getProcessMetrics(): Promise<ProcessMetric[]>;
   /** The browser that draws the window. */
   getBrowser(): Promise<{ path: string; version: string }>;
@@ -106,6 +108,16 @@ export class DesktopApp extends Events<AppEvents> implements ShellApp {
     const area =
       'x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight';
     return (await this.host.inFirstPage(`({ ${area} })`)) as Rectangle;
+  }
+
+  async screens(): Promise<Rectangle[]> {
+    const { pipe, firstPage } = await this.host.start();
+    try {
+      const { screenInfos } = await pipe.session(firstPage.sessionId).send('Emulation.getScreenInfos');
+      return screenInfos.map(({ left, top, width, height }) => ({ x: left, y: top, width, height }));
+    } catch {
+      return [];
+    }
   }
 
   async getProcessMetrics(): Promise<ProcessMetric[]> {

@@ -174,10 +174,10 @@ export class BrowserWindow extends Events<WindowEvents> implements ShellWindow {
   }
 
   private async look(): Promise<void> {
+    if (this.isHidden) return;
     const { bounds } = await this.browser.session.send('Browser.getWindowBounds', {
       windowId: this.windowId,
     });
-    if (this.isHidden) return;
     const before = this.bounds;
     const { left = 0, top = 0, width = 0, height = 0, windowState = 'normal' } = bounds;
     this.bounds = { x: left, y: top, width, height };

@@ -8,6 +8,7 @@ import { armRelaunchIfRequested, cancelRelaunchOnQuit, requestRelaunchOnQuit } f
 import {
   attachWindowStatePersistence,
   defaultWindowBounds,
+  isWithinReach,
   readWindowState,
   sanitizeWindowState,
   saveWindowState,
@@ -101,4 +102,15 @@ test('the program starts anew once for each wish that was not taken back', () =>
   armRelaunchIfRequested(relaunch);
   armRelaunchIfRequested(relaunch);
   expect(relaunch).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['where it was', { x: 10, y: 20 }, true],
+  ['half on the second screen', { x: 1500, y: 20 }, true],
+  ['on a screen that is gone', { x: -1800, y: 20 }, false],
+  ['below every screen', { x: 10, y: 990 }, false],
+])('a window %s', (_, place, isFound) => {
+  const screens = [0, 1600].map((x) => ({ x, y: 0, width: 1600, height: 1000 }));
+  expect(isWithinReach({ ...bounds, ...place }, screens)).toBe(isFound);
+  expect(isWithinReach({ ...bounds, ...place }, [])).toBe(true);
 });

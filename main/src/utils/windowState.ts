@@ -63,6 +63,19 @@ export function defaultWindowBounds(workArea: Rectangle): Rectangle {
   };
 }
 
+/** How much of its upper edge a window must show for the user to take hold of it. */
+const GRIP_PIXELS = 50;
+
+/** Whether the window could be seen and moved. The screen it was left on may be gone. No screens, no objection. */
+export function isWithinReach({ x, y, width }: Rectangle, screens: readonly Rectangle[]): boolean {
+  const isOn = (screen: Rectangle) =>
+    x + width >= screen.x + GRIP_PIXELS &&
+    x + GRIP_PIXELS <= screen.x + screen.width &&
+    y >= screen.y - GRIP_PIXELS &&
+    y + GRIP_PIXELS <= screen.y + screen.height;
+  return screens.length === 0 || screens.some(isOn);
+}
+
 /** Blocks until the state is on disk, so that the last move before a quit is not lost. Never throws. */
 export function saveWindowState(stateDir: string, state: SavedWindowState): void {
   const path = join(stateDir, FILE_NAME);
