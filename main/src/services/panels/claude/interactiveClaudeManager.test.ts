@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { terminalLane } from '../../../../../test/agents/terminalLane';
 import { eventually } from '../../../../../test/builders';
 import { answersToolCall, type ScriptedBlock } from '../../../../../test/model/scriptedModel';
+import { createPanel } from '../../../database/repositories/panels';
 import { ApprovalRouter } from '../../../orchestrator/approvalRouter';
 
 const tool = (name: string, input: Record<string, unknown>): ScriptedBlock[] => [
@@ -63,7 +64,8 @@ test('a session is busy as long as its agent, also with what waited in the termi
       ? { delayMs: 700, blocks: [{ type: 'text', text: 'done' }] }
       : bash('true');
   });
-  const { manager, events, session } = lane;
+  const { manager, events, session, db } = lane;
+  createPanel(db, { id: 'panel', sessionId: session.id, type: 'claude', title: 'Chat' });
   const isBusy = () => manager.hasTurnInFlightForSession(session.id);
   void lane.open('go', { permissionMode: 'ignore' });
   await eventually(() => lane.model.requests.length).toBeGreaterThan(1);
@@ -74,6 +76,8 @@ test('a session is busy as long as its agent, also with what waited in the termi
   void lane.open('hello', { panelId: 'sibling', permissionMode: 'ignore' }); // on the same run
   await eventually(() => events['turn-end']?.at(-1)?.panelId).toBe('sibling');
   expect(isBusy()).toBe(true);
+  const { conversation } = manager.interactiveRuns.get('panel')!;
+  expect(lane.sessions.getDbSession(session.id)?.claude_session_id).toBe(conversation.id);
   manager.sendInput('panel', '\x1b');
   await eventually(isBusy).toBe(false);
   expect(ApprovalRouter.getInstance().getPending()).toEqual([]);

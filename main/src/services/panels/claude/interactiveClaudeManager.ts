@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { PermissionMode } from '../../../../../shared/types/permissionMode';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
-import { reviveQuickRunToRunning } from '../../../orchestrator/chatSentinelProvider';
 import { readInstalledPluginIds } from '../../../orchestrator/integrations/claudePlugins';
 import type { TerminalNotice } from '../../../orchestrator/mcpServer';
 import { errorMessage } from '../../../utils/errorMessage';
@@ -30,16 +29,15 @@ import {
   type TerminalSpawnOptions,
 } from './terminal/interactiveRun';
 import { ReplKeyboard } from './terminal/replKeyboard';
+import { ReplTurns } from './terminal/replTurns';
 import { TerminalComposer } from './terminal/terminalComposer';
 import {
   DISCOVERY_TIMEOUT_MS,
   TerminalConversations,
   type TranscriptCallbacks,
 } from './terminal/terminalConversations';
-import type { TranscriptEvent } from './transcript/normalizeTranscriptLine';
 import type { TranscriptSource } from './transcript/transcriptSource';
 import { TranscriptTailSource } from './transcript/transcriptTailSource';
-import { answeredToolCalls, turnSignOf } from './transcript/turnSigns';
 
 /** Ctrl-D, with which one leaves a terminal program. */
 export const EOF_BYTE = '\x04';
@@ -53,18 +51,18 @@ const LABEL = '[InteractiveClaudeManager]';
  * terminal lives on between turns.
  *
  * `spawnCliProcess` opens a terminal and resolves when the agent leaves it. What the agent says is read from its own
- * notes (terminalConversations.ts); what its hooks tell arrives at the `notify…` methods.
+ * notes (terminalConversations.ts); what its hooks tell arrives at the `notify…` methods. Both decide when it is busy
+ * (replTurns.ts).
  */
 export class InteractiveClaudeManager extends AbstractCliManager<ClaudeSessionRegistry> {
   readonly interactiveRuns = new Map<string, InteractiveRun>();
-  readonly turnInFlightPanelIds = new Set<string>();
   resolvedExecutablePath = '';
 
-  private readonly db: DatabaseLike;
   private readonly collaborators: ClaudeCollaborators;
   private readonly settings: AgentSettings;
   private readonly composer: TerminalComposer;
   private readonly resources: RunResources;
+  private readonly turns: ReplTurns;
   private readonly conversations: TerminalConversations;
 
   constructor(
@@ -82,7 +80,6 @@ export class InteractiveClaudeManager extends AbstractCliManager<ClaudeSessionRe
     }
     const collaborators = { ...noCollaborators, ...given };
     const common = { db, logger: this.log, collaborators, sessions: sessionManager };
-    this.db = db;
     this.collaborators = collaborators;
     this.settings = new AgentSettings({ ...common, config: configManager });
     this.composer = new TerminalComposer({
@@ -91,17 +88,31 @@ export class InteractiveClaudeManager extends AbstractCliManager<ClaudeSessionRe
       installedPluginIds: () => this.getInstalledPluginIds(),
     });
     this.resources = new RunResources(db, collaborators, this.log);
+    this.turns = new ReplTurns({
+      db,
+      tell: (name, event) => this.tell(name, event),
+      expectConversation: (panelId) => this.conversations.expect(panelId),
+      isPersistent: (run) => this.isPersistent(run),
+      sendAway: (panelId) => this.writeExitToRepl(panelId),
+    });
     this.conversations = new TerminalConversations({
       ...common,
       resources: this.resources,
       createSource: (worktreePath, callbacks) => this.createTranscriptSource(worktreePath, callbacks),
-      onEvent: (run, event) => this.handleEvent(run, event),
+      onEvent: (run, event) => {
+        const { panelId, sessionId } = run;
+        this.tell('output', { panelId, sessionId, type: 'json', data: event, timestamp: new Date() });
+        this.turns.read(run, event);
+      },
       onTurnEnd: (run) => {
-        if (!run.hasTurnEndHook) this.handleTurnEnd(run);
+        if (!run.hasTurnEndHook) this.turns.end(run);
       },
     });
   }
 
+  get turnInFlightPanelIds(): Set<string> {
+    return this.turns.inFlightPanelIds;
+  }
   get tailSources(): Map<string, TranscriptSource> {
     return this.conversations.tailSources;
   }
@@ -132,7 +143,7 @@ export class InteractiveClaudeManager extends AbstractCliManager<ClaudeSessionRe
     try {
       this.resources.register(run);
       await super.spawnCliProcess(options);
-      if (prompt) this.submitPrompt(run);
+      if (prompt) this.turns.submitPrompt(run);
       await this.conversations.follow(run, prompt !== '');
       return run;
     } catch (error) {
@@ -244,7 +255,7 @@ export class InteractiveClaudeManager extends AbstractCliManager<ClaudeSessionRe
   override sendInput(panelId: string, input: string): void {
     super.sendInput(panelId, input);
     const run = this.interactiveRuns.get(panelId);
-    if (run && input.includes('\r')) this.submitPrompt(run);
+    if (run && input.includes('\r')) this.turns.submitPrompt(run);
   }
 
   /** A message from outside the terminal. The agent reads it now, or after its present turn. */
@@ -277,46 +288,9 @@ export class InteractiveClaudeManager extends AbstractCliManager<ClaudeSessionRe
     if (this.isPanelRunning(panelId)) this.interactiveRuns.get(panelId)?.agent?.resize(cols, rows);
   }
 
-  /** A line that is sent during a turn waits in the terminal, and its turn begins unannounced. */
-  private submitPrompt(run: InteractiveRun): void {
-    run.isPromptAnnounced ||= !this.turnInFlightPanelIds.has(run.panelId);
-    this.beginTurn(run);
-  }
-
-  private beginTurn({ panelId, sessionId, runId, isLeaving }: InteractiveRun): void {
-    if (isLeaving || this.turnInFlightPanelIds.has(panelId)) return;
-    this.turnInFlightPanelIds.add(panelId);
-    // While it stands still, nobody can be asked about anything in its name.
-    reviveQuickRunToRunning(this.db, runId);
-    this.conversations.expect(panelId);
-    this.tell('turn-start', { panelId, sessionId, runId });
-  }
-
-  private handleTurnEnd(run: InteractiveRun): void {
-    const { panelId, sessionId, runId } = run;
-    run.openQuestions.clear();
-    if (this.isPersistent(run)) {
-      this.turnInFlightPanelIds.delete(panelId);
-      this.tell('turn-end', { panelId, sessionId, runId });
-    } else if (!run.isLeaving) {
-      this.writeExitToRepl(panelId);
-    }
-  }
-
   /** Whether the agent waits for another turn when it has finished one. */
   protected isPersistent(_run: InteractiveRun): boolean {
     return true;
-  }
-
-  private handleEvent(run: InteractiveRun, event: TranscriptEvent): void {
-    const { panelId, sessionId } = run;
-    this.tell('output', { panelId, sessionId, type: 'json', data: event, timestamp: new Date() });
-    for (const toolUseId of answeredToolCalls(event)) run.openQuestions.delete(String(toolUseId));
-    const sign = turnSignOf(event);
-    if (sign === 'end') this.handleTurnEnd(run);
-    if (sign !== 'begin') return;
-    if (run.isPromptAnnounced) run.isPromptAnnounced = false;
-    else this.beginTurn(run);
   }
 
   /** The agent has finished its turn. False when it is none of ours. */
@@ -327,7 +301,7 @@ export class InteractiveClaudeManager extends AbstractCliManager<ClaudeSessionRe
       return false;
     }
     run.hasTurnEndHook = true;
-    this.handleTurnEnd(run);
+    this.turns.end(run);
     return true;
   }
 
@@ -341,9 +315,9 @@ export class InteractiveClaudeManager extends AbstractCliManager<ClaudeSessionRe
     const run = this.findLiveRun(runId, panelId);
     if (!run || !id) return;
     run.conversation = { id, isResumed };
-    run.isPromptAnnounced = false; // it was the command that led here
+    run.announcedPrompts = 0; // it was the command that led here
     await this.conversations.follow(run, false);
-    this.handleTurnEnd(run);
+    this.turns.end(run);
   }
 
   private findLiveRun(runId: string, panelId?: string): InteractiveRun | undefined {

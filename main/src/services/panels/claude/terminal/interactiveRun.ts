@@ -27,8 +27,8 @@ export interface InteractiveRun extends SpawnIdentity {
   teardown?: Promise<void>;
   /** Whether it has its part in the files that were written for the agents of its session. */
   hasBundle: boolean;
-  /** Whether a turn has begun whose prompt is still to be read; by then it may even be over. */
-  isPromptAnnounced: boolean;
+  /** Turns that have begun and whose prompts are still to be read; by then they may even be over. */
+  announcedPrompts: number;
   /** Whether its hook has told of the end of a turn, which is sooner and surer than what it writes down. */
   hasTurnEndHook: boolean;
   /** The tool calls by which it asks its user something right now. */
@@ -56,7 +56,7 @@ export function openInteractiveRun(
     reject,
     isStopped: false,
     hasBundle: false,
-    isPromptAnnounced: false,
+    announcedPrompts: 0,
     hasTurnEndHook: false,
     openQuestions: new Set(),
     isLeaving: false,

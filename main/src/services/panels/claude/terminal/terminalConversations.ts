@@ -1,5 +1,6 @@
 import { TypedEventNarrowing } from '../../../../../../shared/streamParser';
 import type { DatabaseLike, LoggerLike } from '../../../../../../shared/types/seams';
+import { getPanelsForSession } from '../../../../database/repositories/panels';
 import { updateSession } from '../../../../database/repositories/sessions';
 import { emitSeamError } from '../../../../orchestrator/telemetrySink';
 import { errorMessage } from '../../../../utils/errorMessage';
@@ -97,11 +98,14 @@ export class TerminalConversations {
   }
 
   /** So that the conversation can be taken up again after the agent has left. */
-  private remember({ sessionId, runId }: InteractiveRun, sessionUuid: string): void {
+  private remember({ sessionId, panelId, runId }: InteractiveRun, sessionUuid: string): void {
     const { db, logger } = this.deps;
     try {
-      updateSession(db, sessionId, { claude_session_id: sessionUuid }); // a workflow run has no session to update
       captureConversation(db, runId, sessionUuid);
+      // The session has room for one, that of its first chat. A workflow run has no session at all.
+      const firstChat = getPanelsForSession(db, sessionId).find(({ type }) => type === 'claude');
+      if (firstChat && firstChat.id !== panelId) return;
+      updateSession(db, sessionId, { claude_session_id: sessionUuid });
       logger.debug(`${LABEL} persisted claude_session_id=${sessionUuid} for session ${sessionId}`);
     } catch (error) {
       const reason = errorMessage(error);
