@@ -116,7 +116,9 @@ async function measurePushes(): Promise<void> {
   for (let round = 0; round < ROUNDS; round++) own.push(await timeAsync(send));
   report(`${PUSHES} pushes, against the same calls through a bare pipe`, median(own), bare, 2);
   report('memory after them, against before and 50 MB', memory() / MIB, before / MIB + 50, 1, 'MB');
+  const ended = new Promise<void>((end) => shell.app.on('allWindowsClosed', end));
   window.close();
+  await ended; // until then the browser writes into the folder
 }
 
 async function sendThroughBarePipe(): Promise<number> {
