@@ -87,7 +87,7 @@ async function loadCommittedStoreHtml(
   return loadCommittedHtml(store, runId, atype);
 }
 
-export function injectPrototypeCsp(html: string, atype: PrototypeType): string {
+function injectPrototypeCsp(html: string, atype: PrototypeType): string {
   const policy = `<meta http-equiv="Content-Security-Policy" content="${POLICIES[atype]}">`;
   return injectAfterLeadingDoctype(html, policy);
 }

@@ -15,7 +15,7 @@ export interface PastedImage {
 /** A session, a run, or a composer whose session does not exist yet. */
 const OWNER = /^([0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}|[0-9a-f]{32}|pending_[0-9a-z]+)$/;
 
-export function assertAttachmentOwner(ownerId: unknown): asserts ownerId is string {
+function assertAttachmentOwner(ownerId: unknown): asserts ownerId is string {
   if (typeof ownerId !== 'string' || !OWNER.test(ownerId)) {
     throw new Error(`"${String(ownerId)}" names no session that could own an attachment.`);
   }

@@ -35,7 +35,7 @@ function createClaudePanelManager(services: ClaudePanelDeps): ClaudePanelManager
 }
 
 /** The chats of the last run. Their agents start with the next message. */
-export function registerExistingClaudePanels(
+function registerExistingClaudePanels(
   { databaseService, logger }: Pick<ChatServices, 'databaseService' | 'logger'>,
   manager: Pick<ClaudePanelManager, 'registerPanel'>,
 ): void {

@@ -61,7 +61,7 @@ export function createGitPrerequisiteOps(replaced: Partial<GitPrerequisiteDeps> 
   };
 }
 
-export async function probeGitPrerequisite(
+async function probeGitPrerequisite(
   { refresh }: { refresh: boolean },
   deps: GitPrerequisiteDeps,
 ): Promise<GitPrerequisite> {
@@ -106,7 +106,7 @@ export function validateGitIdentity(input: unknown): CheckedIdentity {
   return { ok: true, identity };
 }
 
-export async function setGitIdentity(
+async function setGitIdentity(
   input: unknown,
   deps: GitPrerequisiteDeps,
 ): Promise<RequestEnvelope<GitPrerequisite>> {

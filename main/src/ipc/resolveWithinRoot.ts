@@ -2,7 +2,7 @@ import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { isWithin } from '../utils/isWithin';
 
-export const MAX_SYMLINK_HOPS = 8;
+const MAX_SYMLINK_HOPS = 8;
 
 /**
  * Where `fullPath` really leads, when that lies in `root`; throws otherwise. Whoever opens something opens the answer,

@@ -6,7 +6,7 @@ import {
   type WorkflowStep,
 } from '../../../shared/types/workflows';
 
-export const CUSTOM_ORCHESTRATOR_HARNESS = `# Lead this workflow
+const CUSTOM_ORCHESTRATOR_HARNESS = `# Lead this workflow
 
 You lead the workflow below. Go through its phases and their steps in order. You do not do the steps yourself: hand each
 one to the agent that it names, and judge what comes back.
@@ -28,13 +28,13 @@ to the step.
 
 When the last step is done, say in a few sentences what was achieved and what is still open.`;
 
-export const PROMPT_SEPARATOR = '\n\n---\n\n';
+const PROMPT_SEPARATOR = '\n\n---\n\n';
 
 export function renderCustomFlowPrompt(definition: WorkflowDefinition): string {
   return CUSTOM_ORCHESTRATOR_HARNESS + PROMPT_SEPARATOR + renderWorkflowGraph(definition);
 }
 
-export function renderWorkflowGraph({ phases }: WorkflowDefinition): string {
+function renderWorkflowGraph({ phases }: WorkflowDefinition): string {
   const sections = phases.map(({ label, steps }) => `## ${label}\n\n${steps.map(renderStep).join('\n')}`);
   return ['# Workflow graph', ...sections].join('\n\n');
 }

@@ -3,7 +3,7 @@ import { AGENT_MODEL_ALIASES, resolveModelAlias } from '../../../shared/agents';
 import type { CatalogModel, ModelCatalog } from '../../../shared/types/modelCatalog';
 import { askClaude, type ClaudeAgentAccess } from './claudeQuestion';
 
-export const CLAUDE_CATALOG_LIMIT = 12;
+const CLAUDE_CATALOG_LIMIT = 12;
 
 /** A picker that opens again must not start another process each time. */
 const FRESH_MS = 10 * 60_000;

@@ -39,10 +39,10 @@ interface StatusRead {
   result: Promise<GitStatus | null>;
 }
 
-export const CACHE_TTL_MS = 5_000;
+const CACHE_TTL_MS = 5_000;
 export const DEBOUNCE_MS = 500;
 export const MAX_CONCURRENT_OPERATIONS = 4;
-export const INITIAL_LOAD_DELAY_MS = 100;
+const INITIAL_LOAD_DELAY_MS = 100;
 
 /**
  * Knows the git status of every session. Nothing here runs on a timer of its own: refreshes come from turns that

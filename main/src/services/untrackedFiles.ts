@@ -13,7 +13,7 @@ const BINARY_CHECK_BYTES = 8000;
 const SLICE_MS = 10;
 
 /** Null for what has no place in a diff: links, folders, large or binary files, and what cannot be read. */
-export function readUntrackedFileContent(worktreePath: string, relPath: string): string | null {
+function readUntrackedFileContent(worktreePath: string, relPath: string): string | null {
   const path = join(worktreePath, relPath);
   try {
     const file = lstatSync(path); // a link may lead to a file outside the worktree

@@ -56,7 +56,7 @@ export async function readCombinedDiff(
  * Where the session's work begins: at the chosen ref, at its recorded branch point, or where it left the main branch.
  * Never at the tip of that branch while there is a common ancestor, or its later commits would show backwards.
  */
-export async function resolveCombinedDiffBase(
+async function resolveCombinedDiffBase(
   deps: DiffDeps,
   session: Session,
   worktreePath: string,

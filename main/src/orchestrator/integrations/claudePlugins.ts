@@ -28,7 +28,7 @@ export function readInstalledPluginIds(): string[] {
   return [...new Set(readPluginEntries().map(({ id }) => id))];
 }
 
-export function readUserEnabledPluginsMap(): Record<string, boolean> {
+function readUserEnabledPluginsMap(): Record<string, boolean> {
   const stored = Object.entries(readMember('settings.json', 'enabledPlugins'));
   return Object.fromEntries(stored.map(([id, value]) => [id, value === true]));
 }

@@ -5,7 +5,7 @@ import type { ClaudeUsagePoll } from './claudeUsage';
 import type { ProviderUsageStore } from './providerUsageStore';
 
 /** Each question starts a process, and meters are shown often. */
-export const POLL_MIN_INTERVAL_MS = 60_000;
+const POLL_MIN_INTERVAL_MS = 60_000;
 const POLL_TIMEOUT_MS = 20_000;
 
 export interface ProviderUsagePollerDeps {
