@@ -8,6 +8,8 @@ const statuses = new Records<GitStatus>();
 
 export const useGitStatus = (sessionId: string): GitStatus | undefined => useRecord(statuses, sessionId);
 
+export const gitStatusOf = (sessionId: string): GitStatus | undefined => statuses.get(sessionId);
+
 /** Begins with what is known of all sessions. */
 export function useLiveGitStatuses(): void {
   useEffect(() => {

@@ -6,6 +6,8 @@ import { mainProcess } from '../data/mainProcess';
 import { Value } from '../data/store';
 import { goBack, journey } from '../frame/journey';
 import { attempt, showToast } from '../overlays/toastMessages';
+import { hasOwnBranch } from '../review/session';
+import { gitStatusOf } from './gitStatus';
 
 const { sessions } = mainProcess;
 
@@ -27,13 +29,14 @@ export const stopSession = ({ id }: Session) =>
 export const leavingSessions = new Value<ReadonlySet<string>>(new Set());
 
 /** Ends its agents and takes its worktree away, once nobody has called it back. Its branch stays. */
-export function dismissSession({ id, name }: Session): void {
+export function dismissSession(session: Session): void {
+  const { id } = session;
   const stay = () =>
     leavingSessions.update((leaving) => new Set([...leaving].filter((leavingId) => leavingId !== id)));
   leavingSessions.update((leaving) => new Set(leaving).add(id));
   if (journey.get().current?.item === id) goBack();
   showToast({
-    text: `“${name}” is dismissed.`,
+    text: dismissalInWords(session),
     undo: stay,
     settle: () =>
       attempt(async () => {
@@ -44,4 +47,10 @@ export function dismissSession({ id, name }: Session): void {
         }
       }),
   });
+}
+
+function dismissalInWords(session: Session): string {
+  const { hasUncommittedChanges, hasUntrackedFiles } = gitStatusOf(session.id) ?? {};
+  const losesWork = hasOwnBranch(session) && (hasUncommittedChanges || hasUntrackedFiles);
+  return `“${session.name}” is dismissed${losesWork ? ', with changes that were never committed' : ''}.`;
 }
