@@ -59,6 +59,9 @@ export function DiffStage({ session }: { session: Session }) {
 
 function NothingChanged({ session }: { session: Session }) {
   const { hasLanded, target, agent } = useStanding(session);
-  const about = `Changes appear here while ${agent} writes.`;
-  return <Quiet title={hasLanded ? `Everything is on ${target}` : 'Nothing has changed yet'} about={about} />;
+  return hasLanded ? (
+    <Quiet title={`Everything is on ${target}`} about={`What ${agent} writes next appears here.`} />
+  ) : (
+    <Quiet title="Nothing has changed yet" about={`Changes appear here while ${agent} writes.`} />
+  );
 }

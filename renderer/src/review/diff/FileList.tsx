@@ -13,7 +13,10 @@ const TITLES: Record<DiffScope, string> = {
 };
 
 interface FileListProps {
+  /** As far as the filter leaves something of them. */
   groups: readonly ChangeGroup[];
+  /** All of them. */
+  changes: readonly Change[];
   open: Change | undefined;
   isSeen: (change: Change) => boolean;
   onOpen: (change: Change) => void;
@@ -23,9 +26,9 @@ interface FileListProps {
 }
 
 /** What changed, from counts alone, so that it stands there before any text was read. */
-export function FileList({ groups, open, isSeen, onOpen, onSeen, words, onFilter }: FileListProps) {
-  const changes = allChanges(groups);
+export function FileList({ groups, changes, open, isSeen, onOpen, onSeen, words, onFilter }: FileListProps) {
   const seen = changes.filter(isSeen).length;
+  const [first] = allChanges(groups);
   const rows = groups.flatMap((group) => [group, ...group.changes]);
   return (
     <nav className="files" aria-label="Changed files">
@@ -33,7 +36,7 @@ export function FileList({ groups, open, isSeen, onOpen, onSeen, words, onFilter
         label="Filter files"
         words={words}
         onChange={onFilter}
-        onEnter={() => changes[0] && onOpen(changes[0])}
+        onEnter={() => first && onOpen(first)}
       />
       <VisibleRows
         rows={rows}

@@ -50,7 +50,7 @@ export function OpenChange({ session, change, changes, seen }: OpenChangeProps) 
 }
 
 function Comparison({ session, change, changes }: Omit<OpenChangeProps, 'seen'>) {
-  const query = useChangedFile(session, change, changes);
+  const query = useChangedFile(session.id, change, changes);
   if (query.data === undefined) return <Placeholder what={change.path} query={query} />;
   if (query.data && query.data.passages.length > 0) {
     return <ChangedLines sessionId={session.id} path={change.path} file={query.data} />;

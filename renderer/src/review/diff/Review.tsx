@@ -24,7 +24,7 @@ export function Review({ session, changes }: ReviewProps) {
   const groups = filterChanges(changes.groups, words);
   const shown = allChanges(groups);
   const open = findOpen(shown, useRecord(openChanges, session.id));
-  const isSeen = useSeen(session, changes);
+  const isSeen = useSeen(session.id, changes);
 
   const openChange = ({ id, path }: Change) => openChanges.set(session.id, { id, path });
   const move = (step: number) => {
@@ -32,13 +32,13 @@ export function Review({ session, changes }: ReviewProps) {
     if (next) openChange(next);
   };
   const toggleSeen = (change: Change) =>
-    isSeen(change) ? markUnseen(session, change) : attempt(() => markSeen(session, change, changes));
+    isSeen(change) ? markUnseen(session.id, change) : attempt(() => markSeen(session.id, change, changes));
 
   // The next file is there before somebody asks for it.
   const next = open && shown[shown.indexOf(open) + 1];
   useEffect(() => {
-    if (next && !next.setAside) void queryClient.prefetchQuery(changedFileQuery(session, next, changes));
-  }, [session, next, changes]);
+    if (next && !next.setAside) void queryClient.prefetchQuery(changedFileQuery(session.id, next, changes));
+  }, [session.id, next, changes]);
 
   const seen: Action = {
     id: 'review.seen',
@@ -56,6 +56,7 @@ export function Review({ session, changes }: ReviewProps) {
     <div className="split review">
       <FileList
         groups={groups}
+        changes={allChanges(changes.groups)}
         open={open}
         isSeen={isSeen}
         onOpen={openChange}

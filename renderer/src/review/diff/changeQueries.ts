@@ -50,11 +50,11 @@ export function useChanges(session: Session) {
 
 type Compared = Pick<Changes, 'base' | 'reading'>;
 
-export const changedFileQuery = (session: Session, change: Change, compared: Compared) =>
+export const changedFileQuery = (sessionId: string, change: Change, { base, reading }: Compared) =>
   queryOptions({
-    queryKey: ['changed file', session.id, change.id, compared],
+    queryKey: ['changed file', sessionId, change.id, base, reading],
     queryFn: async () => {
-      const diff = await readDiff(session, change.scope, [change.path], compared.base);
+      const diff = await readDiff(sessionId, change.scope, [change.path], base);
       const [file] = await inWorker('lineUpDiff', diff);
       return file ?? null; // it may be as it was again
     },
@@ -64,15 +64,15 @@ export const changedFileQuery = (session: Session, change: Change, compared: Com
   });
 
 /** The lines of one file. While it is read again, those from before stay. */
-export const useChangedFile = (session: Session, change: Change, compared: Compared) =>
+export const useChangedFile = (sessionId: string, change: Change, compared: Compared) =>
   useQuery({
-    ...changedFileQuery(session, change, compared),
+    ...changedFileQuery(sessionId, change, compared),
     placeholderData: (before, query) => (query?.queryKey[2] === change.id ? before : undefined),
   });
 
 /** The text of some files in one of the groups. */
 export async function readDiff(
-  { id: sessionId }: Session,
+  sessionId: string,
   scope: DiffScope,
   paths: string[],
   base: string | null,

@@ -1,5 +1,4 @@
 import { useEffect } from 'react';
-import type { Session } from '../../../../shared/types/session';
 import { queryClient } from '../../data/queryClient';
 import { useValue, Value } from '../../data/store';
 import { inWorker } from '../text/inWorker';
@@ -13,49 +12,53 @@ const fingerprints = new Value<Readonly<Record<string, string>>>({});
 /** Of a file that has no lines to read. */
 const NO_LINES = 'none';
 
-const keyOf = ({ id }: Session, change: Change) => `${id}:${change.id}`;
+const keyOf = (sessionId: string, change: Change) => `${sessionId}:${change.id}`;
 
 /** Whether the person has read a change as it is now. The mark goes as soon as its lines are others. */
-export function useSeen(session: Session, changes: Changes | undefined): (change: Change) => boolean {
-  const { seen } = useReview(session.id);
+export function useSeen(sessionId: string, changes: Changes | undefined): (change: Change) => boolean {
+  const { seen } = useReview(sessionId);
   const current = useValue(fingerprints);
   useEffect(() => {
     if (!changes) return;
     const reading = new AbortController();
-    compareAgain(session, changes, reading.signal).catch(() => {}); // the next change compares again
+    compareAgain(sessionId, changes, reading.signal).catch(() => {}); // the next change compares again
     return () => reading.abort();
-  }, [session, changes]);
-  return (change) => seen[change.path]?.includes(current[keyOf(session, change)] ?? '') ?? false;
+  }, [sessionId, changes]);
+  return (change) => seen[change.path]?.includes(current[keyOf(sessionId, change)] ?? '') ?? false;
 }
 
-export async function markSeen(session: Session, change: Change, changes: Changes): Promise<void> {
-  const file = await queryClient.fetchQuery(changedFileQuery(session, change, changes));
+export async function markSeen(sessionId: string, change: Change, changes: Changes): Promise<void> {
+  const file = await queryClient.fetchQuery(changedFileQuery(sessionId, change, changes));
   const fingerprint = file?.fingerprint ?? NO_LINES;
-  fingerprints.update((all) => ({ ...all, [keyOf(session, change)]: fingerprint }));
-  updateReview(session.id, ({ seen, ...review }) => ({
+  fingerprints.update((all) => ({ ...all, [keyOf(sessionId, change)]: fingerprint }));
+  updateReview(sessionId, ({ seen, ...review }) => ({
     ...review,
     seen: { ...seen, [change.path]: [...(seen[change.path] ?? []), fingerprint] },
   }));
 }
 
-export function markUnseen(session: Session, change: Change): void {
-  const current = fingerprints.get()[keyOf(session, change)];
-  updateReview(session.id, ({ seen: { [change.path]: known = [], ...seen }, ...review }) => {
+export function markUnseen(sessionId: string, change: Change): void {
+  const current = fingerprints.get()[keyOf(sessionId, change)];
+  updateReview(sessionId, ({ seen: { [change.path]: known = [], ...seen }, ...review }) => {
     const rest = known.filter((fingerprint) => fingerprint !== current);
     return { ...review, seen: rest.length > 0 ? { ...seen, [change.path]: rest } : seen };
   });
 }
 
 /** One question for each group that has marked files. */
-async function compareAgain(session: Session, { groups, base }: Changes, signal: AbortSignal): Promise<void> {
-  const { seen } = currentReview(session.id);
+async function compareAgain(
+  sessionId: string,
+  { groups, base }: Changes,
+  signal: AbortSignal,
+): Promise<void> {
+  const { seen } = currentReview(sessionId);
   for (const { scope, changes } of groups) {
     const marked = changes.filter(({ path }) => seen[path]);
     if (marked.length === 0) continue;
     const paths = marked.map(({ path }) => path);
-    const byPath = await inWorker('fingerprintsOf', await readDiff(session, scope, paths, base));
+    const byPath = await inWorker('fingerprintsOf', await readDiff(sessionId, scope, paths, base));
     if (signal.aborted) return;
-    const found = marked.map((change) => [keyOf(session, change), byPath.get(change.path) ?? NO_LINES]);
+    const found = marked.map((change) => [keyOf(sessionId, change), byPath.get(change.path) ?? NO_LINES]);
     fingerprints.update((all) => ({ ...all, ...Object.fromEntries(found) }));
   }
 }

@@ -62,7 +62,8 @@ export function OtherWays({ session, standing, message, isSettled }: OtherWaysPr
         showToast({ text: completionInWords(result, target) });
       }),
   };
-  const ways = hasOwnBranch(session) && !isSettled ? [commit, push, complete] : [commit, push];
+  const whileOpen = hasOwnBranch(session) ? [commit, push, complete] : [commit, push];
+  const ways = isSettled ? [push] : whileOpen;
   useActions(ways);
 
   return (
