@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll } from 'vitest';
+import { stripInheritedGitEnv } from '../main/src/utils/inheritedGitEnv';
 import { startOrphanWatchdog } from '../main/src/utils/testPool';
 
 // Every test file gets a home of its own, so that no test reads or changes the developer's.
@@ -17,6 +18,8 @@ Object.assign(process.env, {
   GIT_COMMITTER_NAME: 'Ada',
   GIT_COMMITTER_EMAIL: 'ada@example.com',
 });
+
+stripInheritedGitEnv(process.env); // tests run from hooks, too
 
 // A run that is killed must leave no worker behind.
 const disarm = startOrphanWatchdog();
