@@ -69,8 +69,8 @@ const removal: Setting = {
         }}
         onKeep={() => setSure(false)}
       >
-        Its sessions end, and their worktrees, its backlog and its runs are gone for good. The repository with
-        all its branches stays as it is.
+        Its sessions end, and their worktrees with everything uncommitted, its backlog and its runs are gone
+        for good. The repository stays, with every branch that holds unmerged work.
       </Confirmation>
     );
   },
