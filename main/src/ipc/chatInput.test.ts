@@ -1,4 +1,4 @@
-import { mkdirSync, realpathSync, writeFileSync } from 'node:fs';
+import { mkdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -58,12 +58,19 @@ test('what comes in during a turn follows as one message, whatever goes wrong on
 });
 
 test('a message that no agent takes leaves the chat as it was', async () => {
-  const { ask, codex, sessionId, panelId, said, statusOf } = await codexChat();
+  const { ask, codex, sessionId, panelId, said, statusOf, databaseService } = await codexChat();
   codex.refusal = 'Codex app-server failed to start';
   const before = statusOf(sessionId);
   const answer = await ask('panels:continue', panelId, 'Plant tea');
   expect(answer).toEqual({ success: false, error: 'Codex app-server failed to start' });
   expect([statusOf(sessionId), said()]).toEqual([before, []]);
+
+  codex.refusal = undefined;
+  rmSync(databaseService.getSession(sessionId)!.worktree_path, { recursive: true });
+  expect(await ask('panels:continue', panelId, 'Plant tea')).toMatchObject({
+    error: expect.stringContaining('The worktree of this session is gone.'),
+  });
+  expect([codex.spawns, statusOf(sessionId)]).toEqual([[], before]);
 });
 
 test('what waits when somebody stops the agent stays until they go on', async () => {

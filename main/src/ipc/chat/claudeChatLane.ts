@@ -3,7 +3,7 @@ import type { ToolPanel } from '../../../../shared/types/panels';
 import { type ClaudeSdkManagerLike, isClaudeSdkManagerLike } from '../../services/laneSeams';
 import type { ClaudePanelManager } from '../../services/panels/claude';
 import type { ChatLane } from './chatLane';
-import { type ChatServices, readTurnSettings } from './chatServices';
+import { type ChatServices, readTurnSettings, requireChat } from './chatServices';
 
 export interface ClaudeChatDeps extends ChatServices {
   claudePanelManager: ClaudePanelManager;
@@ -32,11 +32,8 @@ export class ClaudeChatLane implements ChatLane {
     text: string,
     chosen?: { model?: string; fastMode?: boolean },
   ): Promise<void> {
-    const { panelManager, sessionManager, claudePanelManager } = this.deps;
-    const panel = panelManager.getPanel(panelId);
-    const session = panel && sessionManager.getDbSession(panel.sessionId);
-    if (!panel || !session) throw new Error(`Panel ${panelId} not found`);
-
+    const { sessionManager, claudePanelManager } = this.deps;
+    const { panel, session } = requireChat(this.deps, panelId);
     const turn = {
       panelId,
       worktreePath: session.worktree_path,

@@ -1,14 +1,11 @@
-import type { ToolPanel } from '../../../../shared/types/panels';
 import { isPermissionMode, type PermissionMode } from '../../../../shared/types/permissionMode';
 import { withoutAbsent } from '../../../../shared/utils/withoutAbsent';
 import type { DbSession } from '../../database';
 import { AgentInvocationStore } from '../../orchestrator/agentInvocationStore';
 import type { AbstractCliManager } from '../../services/panels/cli/AbstractCliManager';
-import { type ChatServices, readTurnSettings } from './chatServices';
+import { type ChatAtWork, type ChatServices, readTurnSettings } from './chatServices';
 
-export interface ChatTurn {
-  panel: ToolPanel;
-  session: DbSession;
+export interface ChatTurn extends ChatAtWork {
   prompt: string;
   /** For this turn only. */
   model?: string;

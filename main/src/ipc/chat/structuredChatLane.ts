@@ -6,7 +6,7 @@ import type { AbstractCliManager, CliExitEvent } from '../../services/panels/cli
 import { errorMessage } from '../../utils/errorMessage';
 import { isExitOfChat, restAfterExit } from './agentExit';
 import type { ChatLane } from './chatLane';
-import { type ChatServices, requireManager } from './chatServices';
+import { type ChatServices, requireChat, requireManager } from './chatServices';
 import { continueTurn, spawnTurn } from './launchTurn';
 
 export interface StructuredLane {
@@ -48,11 +48,9 @@ export class StructuredChatLane implements ChatLane {
   }
 
   async startTurn(panelId: string, prompt: string, chosen?: { model?: string }): Promise<void> {
-    const { databaseService, panelManager, sessionManager, logger } = this.services;
+    const { databaseService, sessionManager, logger } = this.services;
     const { lane, briefing } = this.setup;
-    const panel = panelManager.getPanel(panelId);
-    const session = panel && sessionManager.getDbSession(panel.sessionId);
-    if (!panel || !session) throw new Error(`Panel ${panelId} not found`);
+    const { panel, session } = requireChat(this.services, panelId);
     const manager = requireManager(this.services, lane);
     const launch = lane === 'pi-sdk' ? continueTurn : spawnTurn;
     const turn = { panel, session, prompt, briefing, model: chosen?.model };

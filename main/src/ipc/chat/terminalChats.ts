@@ -4,7 +4,6 @@ import {
   providerForRuntime,
 } from '../../../../shared/agents';
 import type { ToolPanel } from '../../../../shared/types/panels';
-import type { DbSession } from '../../database';
 import { isTurnRelay } from '../../services/laneSeams';
 import { type AgentLane, isPtyLane } from '../../services/panelLanes';
 import { untilAccepted } from '../../services/panels/ai/turnAcceptance';
@@ -12,17 +11,17 @@ import type { AbstractCliManager } from '../../services/panels/cli/AbstractCliMa
 import { errorMessage } from '../../utils/errorMessage';
 import { QUICK_CODEX_PTY_BRIEFING, QUICK_OMP_PTY_BRIEFING, QUICK_PTY_BRIEFING } from './briefings';
 import {
+  type ChatAtWork,
   type ChatServices,
   laneOfPanel,
   readTurnSettings,
   requireManager,
+  requireWorktree,
   type TurnSettings,
 } from './chatServices';
 import { reportEagerSpawnFailure } from './terminalFailure';
 
-interface TerminalChat {
-  panel: ToolPanel;
-  session: DbSession;
+interface TerminalChat extends ChatAtWork {
   lane: AgentLane;
   provider: AgentProvider;
   manager: AbstractCliManager;
@@ -83,6 +82,7 @@ export class TerminalChats {
     const lane = laneOfPanel(this.services, panel);
     const session = sessionManager.getDbSession(panel.sessionId);
     if (!isPtyLane(lane) || configManager.isDemoMode() || !session?.worktree_path) return undefined;
+    requireWorktree(session);
     const manager = requireManager(this.services, lane);
     return { panel, session, lane, provider: providerForRuntime(lane), manager };
   }
