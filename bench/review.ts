@@ -12,7 +12,7 @@ import { median, report, timeAsync } from './tools/measure';
 
 const CHANGED_FILES = 2_000;
 const SESSIONS = 7;
-const NEXT_FILES = 30;
+const NEXT_FILES = 60;
 
 const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
 const project = join(folder, 'project');
@@ -44,7 +44,8 @@ async function measure(page: Page, names: string[]): Promise<void> {
   const after = median(lists) - median(answers);
   report(`the list of ${CHANGED_FILES} changed files, after git's own answer`, after, 500, 1);
   const steps = await page.evaluate(readOn, NEXT_FILES);
-  report('the next changed file, after its key', steps.sort((a, b) => a - b).at(-2)!, 50, 1);
+  const late = steps.toSorted((one, other) => one - other)[Math.floor(steps.length * 0.95)] ?? 0;
+  report('the next changed file after its key, at the 95th percentile', late, 50, 1);
 }
 
 /** Runs in the page. Answers how long after the click on the session its list is painted. */
