@@ -2,7 +2,7 @@
 //   OUT/main/      the main process, its worker and helper scripts, and the files that ship with them
 //   OUT/renderer/  the page
 import { chmodSync, cpSync, existsSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
-import { join, relative } from 'node:path';
+import { join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 
@@ -88,5 +88,5 @@ export async function buildProgram(out = join(root, 'dist')) {
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   const option = process.argv.indexOf('--out');
-  await buildProgram(option > 0 ? process.argv[option + 1] : undefined);
+  await buildProgram(option > 0 ? resolve(process.argv[option + 1]) : undefined);
 }
