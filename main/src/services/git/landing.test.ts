@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import {
@@ -65,11 +65,12 @@ test.each([false, true])(
 
 test('a branch can land with its commits, on top of what landed before', async () => {
   const { project, worktreePath } = await projectWithWork('one.txt', 'two.txt');
-  await commitFiles(project, ['other.txt']);
+  await commitFiles(project, ['README.md']);
+  utimesSync(join(worktreePath, 'README.md'), new Date(), new Date()); // a build may write what is there already
   await project.git(['branch', '--no-track', 'kept', 'fix~1']);
   const kept = await project.git(['rev-parse', 'kept']);
   await merge(project, worktreePath);
-  expect(await landed(project)).toEqual(['Add two.txt', 'Add one.txt', 'Add other.txt']);
+  expect(await landed(project)).toEqual(['Add two.txt', 'Add one.txt', 'Add README.md']);
   expect(await project.git(['rev-parse', 'kept'])).toBe(kept);
 });
 
@@ -132,6 +133,11 @@ test('nothing lands from or onto a checkout that is not ready', async () => {
   await project.git(['checkout', '--quiet', '-b', 'hotfix']);
   expect(await refusal()).toBe('The project has hotfix checked out, not main.');
   await project.git(['checkout', '--quiet', 'main']);
+
+  project.write('new.txt', 'mine', worktreePath);
+  await commitFiles(project, ['new.txt']);
+  expect(await refusal()).toContain('new.txt in the worktree is in the way');
+  await project.git(['reset', '--quiet', '--hard', 'HEAD~1']);
 
   // Git would answer for the project here.
   project.write('worktrees/gone/notes.txt', 'left behind');

@@ -1,8 +1,8 @@
 import type { LoggerLike } from '../../../../shared/types/seams';
-import { END_OF_OPTIONS } from '../../utils/commandRunner';
+import { END_OF_OPTIONS, runGitExit } from '../../utils/commandRunner';
 import { errorMessage } from '../../utils/errorMessage';
 import { gitIdentityFallbackArgs } from '../../utils/gitIdentity';
-import { askGit, gitErrorText } from './askGit';
+import { askGit, gitErrorText, withGitEnv } from './askGit';
 import { LandingError } from './landingErrors';
 import { inLandingOrder } from './landingOrder';
 import { checkedOutBranch, commitOf, isAncestor, isRepositoryRoot } from './refs';
@@ -152,7 +152,16 @@ async function moveBranch(worktreePath: string, from: string, to: string): Promi
   if ((await commitOf(worktreePath, 'HEAD')) !== from) {
     throw new Error('The branch has new commits since this landing began. Land it again.');
   }
-  await askGit(worktreePath, ['reset', '--keep', to]);
+  // Files that were written again with the same content would count as edited.
+  await runGitExit(worktreePath, ['update-index', '-q', '--refresh'], withGitEnv());
+  try {
+    await askGit(worktreePath, ['reset', '--keep', to]);
+  } catch (error) {
+    const file = gitErrorText(error).match(/^error: (?:Entry|Untracked working tree file) '(.+)'/m)?.[1];
+    if (!file) throw error;
+    // Git's own words do not say whose file it is, and are the same for one in the project.
+    throw new Error(`${file} in the worktree is in the way. Commit it, or move it out of there.`);
+  }
 }
 
 async function putBranchBack({ worktreePath, logger }: Landing, tip: string, head: string): Promise<void> {
