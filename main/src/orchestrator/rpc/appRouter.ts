@@ -23,6 +23,8 @@ import { shellsRouter } from './routers/shells';
 import { substratesRouter } from './routers/substrates';
 import { systemRouter } from './routers/system';
 import { tasksRouter } from './routers/tasks';
+import { variantsRouter } from './routers/variants';
+import { workflowsRouter } from './routers/workflows';
 import { workspaceFilesRouter } from './routers/workspaceFiles';
 import { worktreeMonitorRouter } from './routers/worktreeMonitor';
 
@@ -53,6 +55,8 @@ export const appRouter = router({
     substrates: substratesRouter,
     system: systemRouter,
     tasks: tasksRouter,
+    variants: variantsRouter,
+    workflows: workflowsRouter,
     workspaceFiles: workspaceFilesRouter,
     worktreeMonitor: worktreeMonitorRouter,
   }),
