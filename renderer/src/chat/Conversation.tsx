@@ -44,7 +44,7 @@ export function Conversation({ session, panel, children }: ConversationProps) {
 const AT_END_PX = 40;
 /** Nearer to the beginning than this, older turns are fetched. */
 const NEAR_START_PX = 2000;
-const ROWS_AROUND_SCREEN = 12;
+const ROWS_AROUND_SCREEN = 6;
 const SPACE_BELOW_PX = 10;
 
 function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {

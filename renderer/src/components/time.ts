@@ -23,6 +23,7 @@ export function duration(ms: number): string {
   return rest ? `${Math.floor(minutes / 60)} h ${rest} min` : `${minutes / 60} h`;
 }
 
+const HOURS_AND_MINUTES = new Intl.DateTimeFormat('en-GB', { hour: '2-digit', minute: '2-digit' });
+
 /** The time of day, as it stands in a margin. */
-export const timeOfDay = (then: number): string =>
-  new Date(then).toLocaleTimeString('en-GB', { hour: '2-digit', minute: '2-digit' });
+export const timeOfDay = (then: number): string => HOURS_AND_MINUTES.format(then);

@@ -38,6 +38,9 @@ const EFFORTS: Record<EffortLevel, string> = {
   max: 'Highest',
 };
 
+/** Within a sentence: "very high". */
+export const effortInWords = (effort: EffortLevel): string => EFFORTS[effort].toLowerCase();
+
 /** How hard an agent may think. Empty for one that offers no choice. */
 export function effortChoices(provider: AgentProvider): readonly MenuChoice<EffortLevel | typeof AUTO>[] {
   const levels = effortLevelsForProvider(provider).map((id) => ({ id, label: EFFORTS[id] }));

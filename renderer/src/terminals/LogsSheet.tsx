@@ -81,6 +81,8 @@ export function LogsSheet({ session, panel }: { session: Session; panel: ToolPan
   );
 }
 
+const TO_THE_SECOND = new Intl.DateTimeFormat('en-GB', { timeStyle: 'medium' });
+
 function Lines({ lines }: { lines: readonly LogLine[] }) {
   const scroller = useRef<HTMLDivElement>(null);
   // oxlint-disable-next-line react/incompatible-library -- the page is built without React's compiler
@@ -103,7 +105,7 @@ function Lines({ lines }: { lines: readonly LogLine[] }) {
           return (
             line && (
               <div key={key} className={classes('log-line', line.isProblem && 'problem')}>
-                <time>{new Date(line.at).toLocaleTimeString('en-GB')}</time>
+                <time>{TO_THE_SECOND.format(new Date(line.at))}</time>
                 <span>{line.text}</span>
               </div>
             )

@@ -1,0 +1,165 @@
+/** Whether the page stays instant: with twelve agents that write at once, and in a very long conversation. */
+import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { DatabaseService } from '../main/src/database';
+import { RunningApp } from '../test/app/runningApp';
+import { projectWithSession } from '../test/builders/projectWithSession';
+import { installedClaude, startModel } from './tools/claude';
+import { median, report } from './tools/measure';
+
+const AGENTS = 12;
+const KEYS = 100;
+const ROUNDS = 5;
+const CHATS_OF_A_LENGTH = 5;
+const [SHORT, LONG] = [50, 50_000];
+
+const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
+const program = resolve('dist/bench-page'); // where it finds its packages
+const model = await startModel(folder, talk);
+try {
+  execFileSync(process.execPath, ['scripts/build.mjs', '--out', program], {
+    env: { ...process.env, NODE_ENV: 'production' },
+  });
+  writeFileSync(join(folder, 'config.json'), JSON.stringify({ claudeExecutablePath: installedClaude() }));
+  const chats = makeChats();
+  const app = await RunningApp.start({ dataDirectory: folder, program, env: model.env });
+  try {
+    await measureLongChats(app.page);
+    await measureAtWork(app.page, chats);
+  } finally {
+    await app.quit();
+  }
+} finally {
+  model.stop();
+  rmSync(program, { recursive: true, force: true });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+}
+process.exit();
+
+/** An agent that writes as fast as the quickest models, and goes on for longer than we measure. */
+async function* talk(): AsyncIterable<string> {
+  for (let word = 0; word < 6000; word++) {
+    yield word % 60 === 59 ? '\n\n' : `word${word} `;
+    await wait(10);
+  }
+}
+
+async function measureLongChats(page: Page): Promise<void> {
+  await page.locator('.rail .item').first().waitFor();
+  const times: Record<number, number[]> = { [SHORT]: [], [LONG]: [] };
+  for (let chat = 0; chat < CHATS_OF_A_LENGTH; chat++) {
+    for (const length of [SHORT, LONG]) {
+      times[length]?.push(await page.evaluate(open, `${length} messages, ${chat}`));
+    }
+  }
+  const [short = [], long = []] = [times[SHORT], times[LONG]];
+  report(`opening a chat of ${LONG} messages, against one of ${SHORT}`, median(long), median(short), 1.5);
+}
+
+async function measureAtWork(page: Page, chats: readonly string[]): Promise<void> {
+  await page.evaluate(async (ids) => {
+    for (const id of ids) await window.desktopApi.panels.continue(id, 'Tell a story.');
+  }, chats);
+  await page.waitForFunction((count) => document.querySelectorAll('.rail .st-run').length === count, AGENTS);
+  await wait(2000);
+
+  await page.evaluate(open, 'Agent 0');
+  await page.locator('.composer-in textarea:visible').focus();
+  await page.evaluate(watchKeys);
+  for (let key = 0; key < KEYS; key++) {
+    await page.keyboard.press('a');
+    await wait(50);
+  }
+  const keys = await page.evaluate(() => (window as unknown as { keyTimes: number[] }).keyTimes);
+  // What paints within a frame is not reported.
+  const slowKeys = [...keys, ...Array.from({ length: KEYS - keys.length }, () => 16)];
+  report(`a key, with ${AGENTS} agents writing, at the 95th percentile`, late(slowKeys), 50, 1);
+
+  const switches: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    for (let agent = 0; agent < AGENTS; agent++) {
+      switches.push(await page.evaluate(open, `Agent ${agent}`));
+      await wait(100);
+    }
+  }
+  const later = switches.slice(AGENTS); // the first time a conversation is also read
+  report(`another session, with ${AGENTS} agents writing, at the 95th percentile`, late(later), 100, 1);
+}
+
+/** The 95th percentile. */
+function late(times: readonly number[]): number {
+  return times.toSorted((one, other) => one - other)[Math.floor(times.length * 0.95)] ?? 0;
+}
+
+/** Runs in the page. Answers how long after the click the conversation stands there. */
+async function open(name: string): Promise<number> {
+  const item = [...document.querySelectorAll<HTMLElement>('.rail .item')].find(
+    (one) => one.querySelector('b')?.textContent === name,
+  );
+  const start = performance.now();
+  item?.click();
+  const isThere = () => {
+    const shown = [...document.querySelectorAll<HTMLElement>('h1, .chat .row')].filter(
+      (one) => one.offsetParent,
+    );
+    return shown[0]?.textContent === name && shown.length > 1;
+  };
+  do await new Promise(requestAnimationFrame);
+  while (!isThere());
+  await new Promise((painted) => setTimeout(painted));
+  return performance.now() - start;
+}
+
+/** Runs in the page. From the press to the paint, as the browser measures it. */
+function watchKeys(): void {
+  const keyTimes: number[] = [];
+  Object.assign(window, { keyTimes });
+  new PerformanceObserver((list) => {
+    for (const { name, duration } of list.getEntries()) if (name === 'keydown') keyTimes.push(duration);
+  }).observe({ type: 'event', durationThreshold: 16 } as PerformanceObserverInit);
+}
+
+/** Sessions whose agents will write, and others with a past. Answers the chats of the first. */
+function makeChats(): string[] {
+  const repository = join(folder, 'project');
+  const ada = ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com'];
+  execFileSync('git', ['init', '--quiet', repository]);
+  execFileSync('git', [...ada, '-C', repository, 'commit', '--quiet', '--allow-empty', '--message=First']);
+  const records = new DatabaseService(join(folder, 'sessions.db'));
+  records.initialize();
+  const db = records.getDb();
+  const { addSession } = projectWithSession(db, { path: repository });
+  const addChat = (name: string, messages: number) => {
+    const { id: sessionId } = addSession({ name, worktree_path: repository, in_place: true });
+    db.prepare("UPDATE sessions SET substrate = 'sdk' WHERE id = ?").run(sessionId);
+    const id = randomUUID();
+    const metadata = { createdAt: '', lastActiveAt: '', position: 0 };
+    const state = { isActive: true, hasBeenViewed: true, customState: {} };
+    records.createPanel({ id, sessionId, type: 'claude', title: 'Chat', state, metadata });
+    const markers = db.prepare(
+      'INSERT INTO prompt_markers (session_id, panel_id, prompt_text, output_index) VALUES (?, ?, ?, ?)',
+    );
+    const said = JSON.stringify({
+      type: 'assistant',
+      message: { content: [{ type: 'text', text: 'It depends on what you want to do with it. '.repeat(8) }] },
+    });
+    db.transaction(() => {
+      for (let turn = 0; turn < messages / 2; turn++) {
+        markers.run(sessionId, id, `Question ${turn}`, turn);
+        records.addPanelOutput(id, 'json', said);
+      }
+    })();
+    return id;
+  };
+  for (const length of [SHORT, LONG]) {
+    for (let chat = 0; chat < CHATS_OF_A_LENGTH; chat++) addChat(`${length} messages, ${chat}`, length);
+  }
+  const chats = Array.from({ length: AGENTS }, (_, agent) => addChat(`Agent ${agent}`, SHORT));
+  records.close();
+  return chats;
+}
