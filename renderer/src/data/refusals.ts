@@ -24,8 +24,18 @@ const SENTENCES: Record<TaskChangeErrorCode | InboxCode, string> = {
   invalid_entity: 'What it speaks of is no longer there.',
 };
 
+/** What the main process says about workflows and their variants is told apart by words in it. */
+const ABOUT_WORKFLOWS: readonly (readonly [words: string, sentence: string])[] = [
+  ['not found', 'It is no longer there.'],
+  ['run history', 'Runs hang on it, so it has to stay. You can put it away.'],
+  ['already exists', 'Another one is called that already.'],
+];
+
 /** The message of a refusal begins with its code, which says more to us than to a person. */
 export function refusalInWords(message: string): string | undefined {
+  if (message.startsWith('WorkflowRegistry.')) {
+    return ABOUT_WORKFLOWS.find(([words]) => message.includes(words))?.[1];
+  }
   const [, code = '', rest] = /^([a-z]+(?:_[a-z]+)*): (.*)/s.exec(message) ?? [];
   if (Object.hasOwn(SENTENCES, code)) return SENTENCES[code as keyof typeof SENTENCES];
   return code.includes('_') ? rest : undefined;

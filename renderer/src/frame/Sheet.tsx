@@ -36,15 +36,18 @@ function OfflineStrip() {
 
 interface SheetHeadProps {
   title: string;
+  /** Leads to where the screen belongs. */
+  back?: ReactNode;
   /** Beside the title: a branch, a state. */
   facts?: ReactNode;
   /** At the right. */
   children?: ReactNode;
 }
 
-export function SheetHead({ title, facts, children }: SheetHeadProps) {
+export function SheetHead({ title, back, facts, children }: SheetHeadProps) {
   return (
     <header className="sheet-head">
+      {back}
       <h1 className="title cut">{title}</h1>
       {facts}
       <span className="grow" />

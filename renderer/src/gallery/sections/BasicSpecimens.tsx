@@ -9,6 +9,7 @@ import { Field, TextArea } from '../../components/basics/Field';
 import { Line } from '../../components/basics/Line';
 import { MARK_KINDS, Mark } from '../../components/basics/Mark';
 import { Segments } from '../../components/basics/Segments';
+import { Stepper } from '../../components/basics/Stepper';
 import { Switch } from '../../components/basics/Switch';
 import { Tabs } from '../../components/basics/Tabs';
 import { ActionMenu } from '../../overlays/ActionMenu';
@@ -102,6 +103,7 @@ function Choices() {
   const [picked, setPicked] = useState(true);
   const [runtime, setRuntime] = useState('claude');
   const [care, setCare] = useState('standard');
+  const [count, setCount] = useState(2);
   return (
     <Specimen label="Switches, boxes, one of several">
       <div className="lp">
@@ -147,6 +149,14 @@ function Choices() {
         ]}
         value={care}
         onChange={setCare}
+      />
+      <Stepper
+        label="Try again"
+        value={count}
+        least={0}
+        most={3}
+        inWords={(times) => `${times} times`}
+        onChange={setCount}
       />
     </Specimen>
   );
