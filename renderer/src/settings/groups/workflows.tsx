@@ -14,6 +14,7 @@ import { asNumber, asText, written } from '../entries/written';
 import { member, memberOf } from '../held';
 import { useModels } from '../modelChoices';
 import type { SettingsGroup } from '../setting';
+import { singleWorkflows } from './workflowStarts';
 
 const useModel = member('defaultLaunchModel', DEFAULT_WORKFLOW_MODEL);
 
@@ -72,6 +73,7 @@ export const workflows: SettingsGroup = {
         }),
       ],
     },
+    singleWorkflows,
     {
       title: 'Most tasks in one sprint',
       isBeside: true,
