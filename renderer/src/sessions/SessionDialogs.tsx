@@ -1,16 +1,14 @@
 import { useQuery } from '@tanstack/react-query';
-import { type FormEvent, useState } from 'react';
 import { isPermissionMode } from '../../../shared/types/permissionMode';
 import type { Session } from '../../../shared/types/session';
 import { Confirmation } from '../components/asks/Confirmation';
-import { Button } from '../components/basics/Button';
 import { Choice } from '../components/basics/Choice';
-import { Field } from '../components/basics/Field';
 import { openEnvelope } from '../data/answers';
 import { mainProcess, queries } from '../data/mainProcess';
 import { useValue } from '../data/store';
 import { useSettings } from '../data/useSettings';
 import { Dialog } from '../overlays/Dialog';
+import { RenameForm } from '../overlays/RenameForm';
 import { attempt } from '../overlays/toastMessages';
 import { PERMISSION_CHOICES } from './agentChoices';
 import { openDialog } from './sessionActions';
@@ -25,7 +23,15 @@ export function SessionDialogs() {
   return (
     <>
       <Dialog label="Rename the session" className="narrow" isOpen={open?.kind === 'rename'} onClose={close}>
-        {session && <Rename session={session} />}
+        {session && (
+          <RenameForm
+            name={session.name}
+            onRename={async (name) => {
+              close();
+              await renameSession(session, name);
+            }}
+          />
+        )}
       </Dialog>
       <Dialog label="What the session may use" isOpen={open?.kind === 'tools'} onClose={close}>
         {session && <Tools session={session} />}
@@ -39,35 +45,6 @@ export function SessionDialogs() {
         {session && <Restore session={session} />}
       </Dialog>
     </>
-  );
-}
-
-function Rename({ session }: { session: Session }) {
-  const [name, setName] = useState(session.name);
-  const rename = (event: FormEvent) => {
-    event.preventDefault();
-    if (!name.trim()) return;
-    close();
-    void renameSession(session, name.trim());
-  };
-  return (
-    <form className="dialog-body row-x" onSubmit={rename}>
-      <Field
-        label="Name"
-        className="grow"
-        value={name}
-        onFocus={({ currentTarget }) => currentTarget.select()}
-        onChange={({ currentTarget }) => setName(currentTarget.value)}
-      />
-      <Button
-        type="submit"
-        look="main"
-        keys="enter"
-        disabledBecause={name.trim() ? undefined : 'Give it a name.'}
-      >
-        Rename
-      </Button>
-    </form>
   );
 }
 

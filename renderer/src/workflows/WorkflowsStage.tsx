@@ -1,6 +1,7 @@
 import { Plus } from 'lucide-react';
 import type { Workflow, WorkflowVariantRow } from '../../../shared/types/workflowRows';
 import { isHalvoranWorkflowName, parseWorkflowDefinition } from '../../../shared/types/workflows';
+import { Button } from '../components/basics/Button';
 import { Tabs } from '../components/basics/Tabs';
 import { Placeholder } from '../components/states/Placeholder';
 import { Quiet } from '../components/states/Quiet';
@@ -124,7 +125,13 @@ function VariantTabs({ workflow, variants, open }: VariantTabsProps) {
     icon: Plus,
     run: () => attempt(() => addVariant(id, variants)),
   };
-  const archived = variants.filter(({ archived_at }) => archived_at !== null);
+  const restorations = variants
+    .filter(({ archived_at }) => archived_at !== null)
+    .map((variant) => ({
+      id: `workflows.restore.${variant.id}`,
+      label: `Put ${variant.label} back`,
+      run: () => attempt(() => setVariantArchived(variant, false)),
+    }));
   return (
     <Tabs
       label={nameOf(workflow)}
@@ -139,18 +146,11 @@ function VariantTabs({ workflow, variants, open }: VariantTabsProps) {
       openId={open?.id ?? ITSELF}
       onOpen={(tab) => openVariant(id, tab || undefined)}
       adder={
-        <ActionMenu
-          label="Add a variant"
-          icon={Plus}
-          actions={[
-            add,
-            ...archived.map((variant) => ({
-              id: `workflows.restore.${variant.id}`,
-              label: `Put ${variant.label} back`,
-              run: () => attempt(() => setVariantArchived(variant, false)),
-            })),
-          ]}
-        />
+        restorations.length > 0 ? (
+          <ActionMenu label={add.label} icon={Plus} actions={[add, ...restorations]} />
+        ) : (
+          <Button look="bare" isSmall icon={Plus} aria-label={add.label} onClick={() => void add.run()} />
+        )
       }
     />
   );

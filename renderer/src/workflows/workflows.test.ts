@@ -72,6 +72,11 @@ test('a workflow of their own has variants that take turns, and goes when nobody
 
   await keyboard.press('Control+,');
   await page.getByRole('button', { name: 'Workflows', exact: true }).click();
+  await page.getByRole('button', { name: 'Planner: agent: As all runs' }).click();
+  await page.getByRole('menuitemradio', { name: 'Codex' }).click();
+  await eventually(() => rpc.halvoran.config.get.query()).toMatchObject({
+    data: { runTypeDefaults: { 'workflow:wf-global-planner': { agentRuntime: 'codex-sdk' } } },
+  });
   await page.getByRole('button', { name: 'Change their steps' }).click();
   await page.getByRole('button', { name: 'New workflow' }).click();
   await keyboard.type('sprint');
@@ -82,7 +87,6 @@ test('a workflow of their own has variants that take turns, and goes when nobody
   await page.getByRole('heading', { name: 'Fast fixes' }).waitFor();
 
   await page.getByRole('button', { name: 'Add a variant' }).click();
-  await page.getByRole('menuitem', { name: 'Add a variant' }).click();
   await page.getByRole('heading', { name: 'Variant 1' }).waitFor();
   await chooseMore('Rename');
   await keyboard.type('Careful');

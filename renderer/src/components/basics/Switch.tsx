@@ -1,6 +1,6 @@
 import { classes } from '../classes';
 
-interface SwitchProps {
+export interface SwitchProps {
   label: string;
   isOn: boolean;
   onChange: (isOn: boolean) => void;

@@ -1,6 +1,7 @@
 /** What a person has changed about a definition and not saved yet. */
 import { serializeDefinition } from '../../../../shared/tuning';
 import type { WorkflowDefinition, WorkflowPhase, WorkflowStep } from '../../../../shared/types/workflows';
+import { type FoundStep, findStep } from './edits';
 
 export type StepState = 'new' | 'changed' | 'gone';
 
@@ -20,16 +21,14 @@ export const isSameDefinition = (one: WorkflowDefinition, other: WorkflowDefinit
 
 /** The definition as it is drawn: what was taken out still stands where it was. */
 export function partsOf(now: WorkflowDefinition, saved: WorkflowDefinition): Part[] {
-  const savedSteps = stepsById(saved);
-  const isThere = stepsById(now);
   const parts = now.phases.map(
     (phase): Part => ({
       phase,
-      rows: phase.steps.map((step) => ({ step, state: stateOf(step, savedSteps.get(step.id), now, saved) })),
+      rows: phase.steps.map((step) => ({ step, state: stateOf(step.id, now, saved) })),
     }),
   );
   for (const [index, phase] of saved.phases.entries()) {
-    const gone = phase.steps.filter(({ id }) => !isThere.has(id));
+    const gone = phase.steps.filter(({ id }) => !findStep(now, { stepId: id }));
     if (gone.length === 0) continue;
     const part = parts.find((one) => one.phase.id === phase.id) ?? { phase, rows: [] };
     if (!parts.includes(part)) parts.splice(placeAfter(parts, saved.phases.slice(0, index)), 0, part);
@@ -57,13 +56,13 @@ export const putBack = (
     .filter(({ steps }) => steps.length > 0),
 });
 
-/** "1 step added, 2 changed" */
+/** "1 step added, 2 changed"; without a count when only their order or the name of a part is new. */
 export function changeInWords(parts: readonly Part[]): string {
   const states = parts.flatMap(({ rows }) => rows.map(({ state }) => state));
   const counts = (['new', 'changed', 'gone'] as const)
     .map((state) => ({ state, count: states.filter((one) => one === state).length }))
     .filter(({ count }) => count > 0);
-  if (counts.length === 0) return 'Order changed';
+  if (counts.length === 0) return 'Not saved yet';
   const words = { new: 'added', changed: 'changed', gone: 'removed' };
   return counts
     .map(({ state, count }, index) => {
@@ -73,26 +72,20 @@ export function changeInWords(parts: readonly Part[]): string {
     .join(', ');
 }
 
-const stepsById = ({ phases }: WorkflowDefinition): ReadonlyMap<string, WorkflowStep> =>
-  new Map(phases.flatMap(({ steps }) => steps.map((step) => [step.id, step] as const)));
-
 const placeAfter = (parts: readonly Part[], phases: readonly WorkflowPhase[]): number =>
   1 + parts.findLastIndex(({ phase }) => phases.some(({ id }) => id === phase.id));
 
-function stateOf(
-  step: WorkflowStep,
-  before: WorkflowStep | undefined,
-  now: WorkflowDefinition,
-  saved: WorkflowDefinition,
-): StepState | undefined {
-  if (!before) return 'new';
-  return describe(step, now) === describe(before, saved) ? undefined : 'changed';
+function stateOf(stepId: string, now: WorkflowDefinition, saved: WorkflowDefinition): StepState | undefined {
+  const before = findStep(saved, { stepId });
+  const after = findStep(now, { stepId });
+  if (!before || !after) return 'new';
+  return describe(after, now) === describe(before, saved) ? undefined : 'changed';
 }
 
-/** With what its agents run on, since a person sets that at the step. */
-function describe(step: WorkflowStep, { agentConfigs = {} }: WorkflowDefinition): string {
+/** With its part, and with what its agents run on, since a person sets that at the step. */
+function describe({ step, phase }: FoundStep, { agentConfigs = {} }: WorkflowDefinition): string {
   const agents = [step, ...(step.fanOut?.inner ?? [])].map(({ agent }) => agent);
   const theirs = Object.entries(agentConfigs).filter(([agent]) => agents.includes(agent));
-  const alone: WorkflowPhase = { id: '', label: '', color: '', steps: [step] };
+  const alone: WorkflowPhase = { id: phase.id, label: '', color: '', steps: [step] };
   return serializeDefinition({ id: '', phases: [alone], agentConfigs: Object.fromEntries(theirs) });
 }

@@ -90,7 +90,7 @@ test('a part that was begun can be joined again', () => {
   const split = beginPart(sprint, 'address-review', 'Mend');
   expect(drawn(split).slice(2)).toEqual([
     'Verify: sprint-verify, sprint-review',
-    'Mend: address-review, human-review',
+    'Mend: address-review changed, human-review changed',
   ]);
   expect(refusalsOf(split)).toEqual([]);
   expect(isSameDefinition(joinPart(split, 'mend-step'), sprint)).toBe(true);

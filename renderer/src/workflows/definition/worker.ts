@@ -16,8 +16,9 @@ export interface Worker {
 export function workerOf(
   { agentConfigs }: WorkflowDefinition,
   agentKey: string,
-  agent: Pick<AgentEntry, 'runtime' | 'model'> | undefined,
+  agents: readonly AgentEntry[],
 ): Worker {
+  const agent = agents.find((candidate) => candidate.agentKey === agentKey);
   const config = agentConfigs?.[agentKey];
   const runtime = config?.runtime ?? agent?.runtime;
   const model = config?.model ?? agent?.model ?? undefined;

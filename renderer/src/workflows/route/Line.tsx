@@ -34,11 +34,7 @@ export function Line({
         {inner.map(({ id, name = id, agent, optional }, index) => {
           const address = { stepId: step.id, innerId: id };
           const isOpen = isSameStep(open, address);
-          const worker = workerOf(
-            definition,
-            agent,
-            agents.find(({ agentKey }) => agentKey === agent),
-          );
+          const worker = workerOf(definition, agent, agents);
           const refusal = refusals.find((one) => isSameStep(one.address, address));
           return (
             <li

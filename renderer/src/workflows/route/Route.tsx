@@ -1,5 +1,5 @@
 import { Undo2 } from 'lucide-react';
-import type { CSSProperties } from 'react';
+import { type CSSProperties, Fragment } from 'react';
 import type { AgentEntry } from '../../../../shared/types/agentCatalogue';
 import {
   effectiveMaxConcurrency,
@@ -51,26 +51,18 @@ function Stations({ rows, ...route }: { rows: readonly StepRow[] } & Omit<RouteP
   return (
     <ol className="stations">
       {rows.map((row) => {
-        const gridRow = places.get(row.step.id) ?? 1;
-        return row.state === 'gone' ? (
-          <Gone key={row.step.id} row={row} gridRow={gridRow} onPutBack={route.onPutBack} />
-        ) : (
-          <Station key={row.step.id} row={row} gridRow={gridRow} {...route} />
+        const { step, state } = row;
+        const gridRow = places.get(step.id) ?? 1;
+        if (state === 'gone') {
+          return <Gone key={step.id} row={row} gridRow={gridRow} onPutBack={route.onPutBack} />;
+        }
+        return (
+          <Fragment key={step.id}>
+            <Station row={row} gridRow={gridRow} {...route} />
+            {step.fanOut && <Line step={step} line={step.fanOut} gridRow={gridRow + 1} {...route} />}
+          </Fragment>
         );
       })}
-      {rows.map(
-        ({ step, state }) =>
-          step.fanOut &&
-          state !== 'gone' && (
-            <Line
-              key={`${step.id} line`}
-              step={step}
-              line={step.fanOut}
-              gridRow={(places.get(step.id) ?? 1) + 1}
-              {...route}
-            />
-          ),
-      )}
       {arcsOf(steps).map(({ from, to, depth }) => (
         <li
           key={`${from} ${to}`}
@@ -137,10 +129,6 @@ function Gone({ row: { step }, gridRow, onPutBack }: Pick<StationProps, 'row' | 
 
 /** "Claude Opus 5.5, high" */
 function howItRuns(definition: WorkflowDefinition, agentKey: string, agents: readonly AgentEntry[]): string {
-  const worker = workerOf(
-    definition,
-    agentKey,
-    agents.find((agent) => agent.agentKey === agentKey),
-  );
+  const worker = workerOf(definition, agentKey, agents);
   return [workerInWords(worker), worker.effort && effortInWords(worker.effort)].filter(Boolean).join(', ');
 }

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { EntryError } from '../../components/basics/EntryError';
+import { Switch, type SwitchProps } from '../../components/basics/Switch';
 import { classes } from '../../components/classes';
 
 interface SideRowProps {
@@ -20,3 +21,9 @@ export function SideRow({ label, refusal, children }: SideRowProps) {
     </>
   );
 }
+
+export const SwitchRow = (props: SwitchProps) => (
+  <SideRow label={props.label}>
+    <Switch {...props} />
+  </SideRow>
+);

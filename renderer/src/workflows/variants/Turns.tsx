@@ -3,6 +3,7 @@ import type { Workflow, WorkflowVariantRow } from '../../../../shared/types/work
 import { Stepper } from '../../components/basics/Stepper';
 import { Switch } from '../../components/basics/Switch';
 import { attempt } from '../../overlays/toastMessages';
+import { nameAtLevel } from '../levels';
 import { nameOf } from '../names';
 import { useBaseline, useVariants } from '../workflowsData';
 import { changeBaseline, changeVariant, takeTurns } from './variantDeeds';
@@ -57,7 +58,7 @@ export function BaselineTurns({ workflow: { id } }: { workflow: Workflow }) {
 export function VariantTurns({ workflow, variant }: { workflow: Workflow; variant: WorkflowVariantRow }) {
   return (
     <Turns
-      label={`Takes turns with ${nameOf(workflow)}`}
+      label={`Takes turns with ${nameAtLevel(nameOf(workflow), variant.tuning_level)}`}
       isOn={variant.status === 'active'}
       weight={variant.weight}
       onSwitch={(isOn) => takeTurns(variant, isOn)}

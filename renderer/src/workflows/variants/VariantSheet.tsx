@@ -9,13 +9,14 @@ import { Confirmation } from '../../components/asks/Confirmation';
 import { SheetHead } from '../../frame/Sheet';
 import { ActionMenu } from '../../overlays/ActionMenu';
 import { ChoiceMenu } from '../../overlays/ChoiceMenu';
+import { Dialog } from '../../overlays/Dialog';
+import { RenameForm } from '../../overlays/RenameForm';
 import { attempt } from '../../overlays/toastMessages';
 import { AUTO, useModelChoices } from '../../sessions/agentChoices';
 import { useAgentChoices } from '../../starting/useStartChoices';
 import { DefinitionEditor } from '../DefinitionEditor';
 import { checked } from '../definition/refusals';
 import { WorkflowsButton } from '../WorkflowsButton';
-import { RenameVariant } from './RenameVariant';
 import { VariantTurns } from './Turns';
 import { archiveVariant, changeVariant, deleteVariant } from './variantDeeds';
 
@@ -55,7 +56,15 @@ export function VariantSheet({ workflow, variant, definition, projectId }: Varia
         </SheetHead>
       }
     >
-      <RenameVariant variant={variant} isOpen={asked === 'rename'} onClose={done} />
+      <Dialog label="Rename the variant" className="narrow" isOpen={asked === 'rename'} onClose={done}>
+        <RenameForm
+          name={variant.label}
+          onRename={async (label) => {
+            await changeVariant(variant, { label });
+            done();
+          }}
+        />
+      </Dialog>
       {asked === 'delete' && (
         <Confirmation
           question={`Delete ${variant.label}?`}

@@ -1,0 +1,45 @@
+import { type FormEvent, useState } from 'react';
+import { Button } from '../components/basics/Button';
+import { Field } from '../components/basics/Field';
+import { reasonOf } from '../data/answers';
+
+interface RenameFormProps {
+  name: string;
+  /** Rejects when the name is refused; it then stays, with the reason. */
+  onRename: (name: string) => Promise<unknown>;
+}
+
+/** Fills a narrow dialog. */
+export function RenameForm({ name: before, onRename }: RenameFormProps) {
+  const [name, setName] = useState(before);
+  const [refusal, setRefusal] = useState<string>();
+  const rename = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!name.trim()) return;
+    try {
+      await onRename(name.trim());
+    } catch (error) {
+      setRefusal(reasonOf(error));
+    }
+  };
+  return (
+    <form className="dialog-body row-x" onSubmit={(event) => void rename(event)}>
+      <Field
+        label="Name"
+        className="grow"
+        value={name}
+        error={refusal}
+        onFocus={({ currentTarget }) => currentTarget.select()}
+        onChange={({ currentTarget }) => setName(currentTarget.value)}
+      />
+      <Button
+        type="submit"
+        look="main"
+        keys="enter"
+        disabledBecause={name.trim() ? undefined : 'Give it a name.'}
+      >
+        Rename
+      </Button>
+    </form>
+  );
+}
