@@ -78,7 +78,7 @@ function OpenSession({ session, place }: { session: Session; place: Place }) {
       {open ? (
         <KeptSheets session={session} tabs={tabs} open={open} actions={actions} />
       ) : (
-        <Sheet>
+        <Sheet head={<SessionHead session={session} />}>
           <Placeholder of="chat" what="The session" query={query} />
         </Sheet>
       )}

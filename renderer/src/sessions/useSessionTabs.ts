@@ -24,5 +24,7 @@ export function useSessionTabs(sessionId: string, wanted: string | undefined): S
   const chats = panels.filter(({ type }) => type === 'claude');
   const tabs = tabsOf(isChatBeside ? panels.filter((panel) => !chats.includes(panel)) : panels, views);
   const chat = chats.find(({ id }) => id === wanted) ?? chats.find(({ state }) => state.isActive) ?? chats[0];
-  return { tabs, open: chooseTab(tabs, wanted), chats, chat, query };
+  // Until the chat of a new session is there, no other tab takes its place.
+  const open = chats.length > 0 ? chooseTab(tabs, wanted) : tabs.find(({ id }) => id === wanted);
+  return { tabs, open, chats, chat, query };
 }
