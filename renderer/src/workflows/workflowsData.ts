@@ -4,6 +4,7 @@ import type { Workflow } from '../../../shared/types/workflowRows';
 import type { WorkflowDefinition } from '../../../shared/types/workflows';
 import { queries } from '../data/mainProcess';
 import { queryClient } from '../data/queryClient';
+import { readCurrentProject } from '../projects/projects';
 
 /** Those that ship first, archived ones included. */
 export const useWorkflows = (projectId: number) =>
@@ -23,9 +24,16 @@ export const useBaseline = (workflowId: string) =>
 
 /** Nothing else changes them while they are on the screen, so the page reads them after what it has done itself. */
 export async function readWorkflowsAgain(): Promise<void> {
+  const project = await readCurrentProject();
   await Promise.all([
     queryClient.invalidateQueries(queries.workflows.pathFilter()),
     queryClient.invalidateQueries(queries.variants.pathFilter()),
+    // Agents tell in which workflows they work.
+    project &&
+      queryClient.prefetchQuery({
+        ...queries.agents.list.queryOptions({ projectId: project.id }),
+        staleTime: 0,
+      }),
   ]);
 }
 

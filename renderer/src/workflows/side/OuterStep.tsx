@@ -56,6 +56,11 @@ export function OuterStep(props: StepRowsProps) {
       <h3 className="h4">{task}</h3>
       <TextArea
         label={task}
+        placeholder={
+          isGate
+            ? 'What you should see first, and what you decide.'
+            : 'All there is to do. The agent learns nothing else about the step.'
+        }
         value={step.desc ?? ''}
         onChange={({ currentTarget }) => change({ desc: currentTarget.value || undefined })}
       />
