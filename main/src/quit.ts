@@ -5,6 +5,7 @@ import { runQuitDrain } from './quitDrain';
 import { nextStartArguments } from './services/demo/demoBoot';
 import { flushDevDebugLogs } from './utils/devDebugLog';
 import { armRelaunchIfRequested, cancelRelaunchOnQuit } from './utils/relaunchIntent';
+import { endStrays } from './utils/strayProcesses';
 
 /** A terminal that closes tells every process in it, and those pass it on to one another. */
 const ONE_REQUEST_MS = 1000;
@@ -45,7 +46,12 @@ async function drainAndExit(services: AppServices, hooks: readonly BootHooks[]):
   const logFile = 'logFile' in services ? services.logFile : null; // the start may not have come that far
   const logger = makeLoggerLike(logFile);
   await runQuitDrain(hooks, logger);
-  await runQuitDrain([{ stop: () => logFile?.flush() }, { stop: flushDevDebugLogs }], logger);
+  const lastSteps = [
+    { stop: () => endStrays() },
+    { stop: () => logFile?.flush() },
+    { stop: flushDevDebugLogs },
+  ];
+  await runQuitDrain(lastSteps, logger);
   armRelaunchIfRequested(() => services.shell.app.relaunch(nextStartArguments(process.argv.slice(1))));
   services.shell.app.exit();
 }

@@ -77,14 +77,14 @@ export function restoreSessions(services: AppServices): BootHooks {
 
   return {
     async stop() {
-      runShellManager.destroyAll();
       const open = terminalPanelManager.listOwnedShells();
+      const saved = open.map(({ terminalId }) => terminalPanelManager.saveTerminalState(terminalId));
       await Promise.allSettled([
-        ...open.map(({ terminalId }) => terminalPanelManager.saveTerminalState(terminalId)),
+        runShellManager.destroyAll(),
+        Promise.allSettled(saved).then(() => terminalPanelManager.destroyAllTerminals()),
         logsManager.cleanup(),
         taskQueue.close(),
       ]);
-      terminalPanelManager.destroyAllTerminals();
     },
   };
 }

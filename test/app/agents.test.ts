@@ -11,14 +11,18 @@ import { startApp } from '.';
 test('an agent works in a chat, asks before it changes anything, rests, and ends with the program', async () => {
   const { path } = await gitProject();
   const dataDirectory = temporaryFolder();
-  const pidFile = join(dataDirectory, 'agent.pid');
+  const [pidFile, serverPidFile] = [join(dataDirectory, 'agent.pid'), join(dataDirectory, 'server.pid')];
   const bash = (command: string): ScriptedBlock[] => [
     { type: 'tool', name: 'Bash', input: { command, description: 'Work' } },
   ];
   const model = await scriptedModel((request) => {
     if (answersToolCall(request)) return 'It grows.';
     const isSecondTurn = JSON.stringify(request.body.messages).includes('Water it');
-    return bash(isSecondTurn ? `echo $$ > '${pidFile}'; exec sleep 60` : 'echo green > tea.txt');
+    return bash(
+      isSecondTurn
+        ? `echo $$ > '${pidFile}'; exec sleep 60`
+        : `(sleep 60 & echo $! > '${serverPidFile}'); echo green > tea.txt`,
+    );
   });
   const settings = { claudeExecutablePath: claudeExecutable() };
   writeFileSync(join(dataDirectory, 'config.json'), JSON.stringify(settings));
@@ -57,9 +61,10 @@ test('an agent works in a chat, asks before it changes anything, rests, and ends
 
   await say('Water it');
   await allowNextCall();
-  await eventually(() => existsSync(pidFile) && isRunning(Number(readFileSync(pidFile, 'utf8')))).toBe(true);
+  const live = () => [pidFile, serverPidFile].filter((file) => existsSync(file) && isRunning(pidIn(file)));
+  await eventually(live).toEqual([pidFile, serverPidFile]);
   expect(await app.quit()).toBe(0);
-  expect(isRunning(Number(readFileSync(pidFile, 'utf8')))).toBe(false);
+  expect(live()).toEqual([]);
   const db = new Database(join(dataDirectory, 'sessions.db'), { readonly: true });
   const row = db.prepare('SELECT status FROM sessions').get();
   const changes = db.prepare('SELECT files_changed FROM execution_diffs').pluck().all();
@@ -67,3 +72,7 @@ test('an agent works in a chat, asks before it changes anything, rests, and ends
   expect(row).toEqual({ status: 'running' }); // the next start judges what was cut off
   expect(changes).toEqual(['["tea.txt"]']);
 });
+
+function pidIn(file: string): number {
+  return Number(readFileSync(file, 'utf8'));
+}

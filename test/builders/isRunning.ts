@@ -1,7 +1,10 @@
-/** Whether the process is still there. */
+import { readFileSync } from 'node:fs';
+
+/** Whether the process still runs. One that has ended may be listed for seconds, until somebody asks how it ended. */
 export function isRunning(pid: number): boolean {
   try {
-    return process.kill(pid, 0);
+    process.kill(pid, 0);
+    return process.platform !== 'linux' || !/\) [ZX] /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'));
   } catch {
     return false;
   }

@@ -14,6 +14,7 @@ import { inBackground } from '../utils/background';
 import { withLock } from '../utils/mutex';
 import { getShellPath } from '../utils/shellPath';
 import { stampSpawnMarker } from '../utils/spawnMarker';
+import { endStrays } from '../utils/strayProcesses';
 import { resolvePanelLane } from './panelLanes';
 import { panelManager as livePanelManager, type PanelManager } from './panelManager';
 import { isJSONMessage, type SpokenText, spokenText, toOutputRecord, toStoredData } from './sessionOutput';
@@ -235,8 +236,12 @@ export class SessionManager extends EventEmitter<SessionEvents> {
 
   /** Ends everything that runs in the session's tabs, so that its worktree can go. */
   async archiveSession(id: string): Promise<void> {
-    if (!this.db.archiveSession(id)) throw new Error(`Session ${id} not found`);
+    const session = this.db.getSession(id);
+    if (!session || !this.db.archiveSession(id)) throw new Error(`Session ${id} not found`);
     await this.stopPanels(id);
+    // In the project's own checkout other sessions may be at work.
+    const { is_main_repo, in_place, worktree_path: worktree } = session;
+    if (!is_main_repo && !in_place) await endStrays({ worktree });
     this.activeSessions.delete(id);
     this.tell('session-deleted', { id });
   }

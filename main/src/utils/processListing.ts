@@ -5,7 +5,9 @@ import { promisify } from 'node:util';
 import {
   type PidPpidRow,
   type PsCommandRow,
+  type PsGroupRow,
   parseProcessTable,
+  parsePsGroups,
   parsePsOutput,
   collectDescendantPids as walkTable,
 } from '../services/processSnapshot/processTable';
@@ -54,6 +56,13 @@ export async function listPidPpidTable({
   return parseProcessTable(
     platform === 'win32' ? await execWindowsProcessTable('pid-ppid') : await runPs('pid=,ppid='),
   );
+}
+
+/** macOS and Linux. Windows has no groups. */
+export async function listProcessGroups(): Promise<PsGroupRow[]> {
+  // On macOS `ps` does not tell the session. On Linux the name of a terminal may be taken twice, in a container too.
+  const session = process.platform === 'darwin' ? 'tty=' : 'sid=';
+  return parsePsGroups(await runPs(`pid=,ppid=,pgid=,${session},stat=`));
 }
 
 /** Blocks the whole program; on Windows for as long as PowerShell takes to start. */

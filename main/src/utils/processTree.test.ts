@@ -1,7 +1,7 @@
 import { type SpawnOptions, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { isRunning } from '../../../test/builders';
 import { collectDescendantPidsAsync, runShellLine } from './processListing';
 import { type KillTreeOptions, killTree, killTreeImmediate, signalTree } from './processTree';
 
@@ -16,14 +16,6 @@ async function stubbornTree(options: SpawnOptions = { detached: true }): Promise
     for (const pid of tree.filter(isRunning)) process.kill(pid, 'SIGKILL');
   });
   return tree;
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return !/\) [ZX] /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'));
-  } catch {
-    return false;
-  }
 }
 
 test.each<[string, (pid: number) => Promise<unknown>]>([

@@ -100,6 +100,15 @@ export async function killTreeImmediate(pid: number): Promise<void> {
   await runShellLine(`{ ${group}pkill -9 -P ${[pid, ...descendants].join(',')}; } 2>/dev/null || true`);
 }
 
+/** Asks these processes to end, without looking for others, and ends by force what is left. */
+export async function endProcesses(pids: readonly number[], graceMs: number): Promise<void> {
+  const targets = pids.filter(isSignalable);
+  for (const pid of targets) quietly(() => process.kill(pid, 'SIGTERM'));
+  const haveEnded = () => !targets.some(isAlive);
+  if (await holdsWithin(graceMs, DEFAULT_POLL_INTERVAL_MS, haveEnded)) return;
+  for (const pid of targets) quietly(() => process.kill(pid, 'SIGKILL'));
+}
+
 async function killPosixTree(rootPid: number, options: KillTreeOptions): Promise<boolean> {
   const {
     listDescendants = collectDescendantPidsAsync,

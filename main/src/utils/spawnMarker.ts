@@ -10,6 +10,8 @@ export type Environment = Record<string, string | undefined>;
 
 export const SPAWN_MARKER_INSTANCE_ENV = 'HALVORAN_INSTANCE';
 export const SPAWN_MARKER_WORKTREE_ENV = 'HALVORAN_WORKTREE';
+/** The agent for which the child works. */
+export const SPAWN_MARKER_KEY_ENV = 'HALVORAN_SPAWN_KEY';
 
 /** What an agent's terminal of another instance hands down. Here it names foreign runs, or is a foreign key. */
 export const INHERITED_RUN_ENV_KEYS = [
@@ -22,6 +24,7 @@ export const INHERITED_RUN_ENV_KEYS = [
   'HALVORAN_SUBSTRATE',
   'HALVORAN_EXECUTION_MODEL',
   SPAWN_MARKER_INSTANCE_ENV,
+  SPAWN_MARKER_KEY_ENV,
 ] as const;
 
 const instanceId = randomUUID();
@@ -39,12 +42,18 @@ export function stripInheritedRunEnv(env: Environment): void {
  * The environment for a child that works in `worktree`. Stamp last: whatever is merged in afterwards could
  * replace the marker.
  */
-export function stampSpawnMarker(env: Environment, worktree?: string): Record<string, string> {
+export function stampSpawnMarker(
+  env: Environment,
+  worktree?: string,
+  spawnKey?: string,
+): Record<string, string> {
   const stamped: Record<string, string> = {};
   for (const [name, value] of Object.entries(env)) if (value !== undefined) stamped[name] = value;
   stamped[SPAWN_MARKER_INSTANCE_ENV] = instanceId;
-  // An inherited worktree would file the child under somebody else's.
+  // An inherited value would file the child under somebody else's.
   delete stamped[SPAWN_MARKER_WORKTREE_ENV];
+  delete stamped[SPAWN_MARKER_KEY_ENV];
   if (worktree) stamped[SPAWN_MARKER_WORKTREE_ENV] = worktree;
+  if (spawnKey) stamped[SPAWN_MARKER_KEY_ENV] = spawnKey;
   return stamped;
 }

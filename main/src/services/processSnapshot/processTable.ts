@@ -13,6 +13,13 @@ export interface PsCommandRow extends PidPpidRow {
   command: string;
 }
 
+export interface PsGroupRow extends PidPpidRow {
+  /** The process that began the group. It may have ended since. */
+  pgid: number;
+  /** The same for all processes of a terminal, unless they have left it. */
+  session: string;
+}
+
 /** Null where a figure could not be read; it then counts as unknown, never as 0. */
 export interface PsStatsRow extends PsCommandRow {
   pcpu: number | null;
@@ -34,6 +41,14 @@ export function parsePsOutput(stdout: string): PsCommandRow[] {
   return parseLines(stdout, (line) => {
     const [, pid, ppid, command = ''] = /^(\d+)\s+(\d+)\s+(.*)$/s.exec(line) ?? [];
     return { pid: Number(pid), ppid: Number(ppid), command };
+  });
+}
+
+/** `ps -axo pid=,ppid=,pgid=,sid=,stat=`. Leaves out what has ended and is still listed. */
+export function parsePsGroups(stdout: string): PsGroupRow[] {
+  return parseLines(stdout, (line) => {
+    const [, pid, ppid, pgid, session = ''] = /^(\d+)\s+(\d+)\s+(\d+)\s+(\S+)\s+[^Z]/.exec(line) ?? [];
+    return { pid: Number(pid), ppid: Number(ppid), pgid: Number(pgid), session };
   });
 }
 

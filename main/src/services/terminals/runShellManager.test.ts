@@ -52,16 +52,21 @@ test('a shell that ends frees its place, and a new one keeps it', async () => {
   expect(shells.isOpen('first')).toBe(true);
 });
 
-test('closing a run ends all of its terminals and no other', async () => {
-  const { shells } = runShells();
+test('closing a run ends its terminals with all that runs in them, and no other', async () => {
+  const { shells, screens } = runShells();
   shells.open('first');
-  shells.openAdditional('first');
+  const tab = shells.openAdditional('first')!;
   shells.open('second');
-  const pids = shells.listOwnedShells().map(({ pid }) => pid);
+  const [first, additional, second] = shells.listOwnedShells().map(({ pid }) => pid);
+  shells.write(tab, 'nohup sleep 60 & echo "server=$!"\r');
+  await eventually(() => screens[tab]).toMatch(/server=\d/);
+  const server = Number(/server=(\d+)/.exec(screens[tab]!)?.[1]);
 
-  shells.close('first');
+  const closed = shells.close('first');
   expect(shells.listOwnedShells().map(({ runId }) => runId)).toEqual(['second']);
-  shells.destroyAll();
-  expect(shells.isOpen('second')).toBe(false);
-  await eventually(() => pids.filter(isRunning)).toEqual([]);
+  await closed;
+  const pids = [first!, additional!, server, second!];
+  await eventually(() => pids.map(isRunning)).toEqual([false, false, false, true]);
+  await shells.destroyAll();
+  await eventually(() => isRunning(second!)).toBe(false);
 });

@@ -58,20 +58,21 @@ export class RunShellManager {
     this.shells.get(terminalId)?.pty.resize(cols, rows);
   }
 
-  closeOne(terminalId: string): void {
+  // The id of a terminal is free at once. These resolve when nothing runs in it any more.
+
+  async closeOne(terminalId: string): Promise<void> {
     const shell = this.shells.get(terminalId);
-    if (shell) this.end(shell, terminalId);
+    if (shell) await this.end(shell, terminalId);
   }
 
   /** Before the run's worktree goes. */
-  close(runId: string): void {
-    for (const shell of [...this.shells.values()]) {
-      if (shell.runId === runId) this.end(shell, `${shell.terminalId} (run ${runId})`);
-    }
+  async close(runId: string): Promise<void> {
+    const ofRun = [...this.shells.values()].filter((shell) => shell.runId === runId);
+    await Promise.all(ofRun.map((shell) => this.end(shell, `${shell.terminalId} (run ${runId})`)));
   }
 
-  destroyAll(): void {
-    for (const shell of [...this.shells.values()]) this.end(shell, shell.terminalId);
+  async destroyAll(): Promise<void> {
+    await Promise.all([...this.shells.values()].map((shell) => this.end(shell, shell.terminalId)));
   }
 
   listOwnedShells(): OwnedShell[] {
@@ -98,10 +99,10 @@ export class RunShellManager {
     return terminalId;
   }
 
-  private end(shell: RunShell, described: string): void {
+  private async end(shell: RunShell, described: string): Promise<void> {
     this.shells.delete(shell.terminalId);
     try {
-      endShell(shell.pty);
+      await endShell(shell.pty);
     } catch (error) {
       this.logger.warn(`[RunShellManager] Error killing terminal ${described}:`, { error: String(error) });
     }

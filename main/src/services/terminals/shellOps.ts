@@ -42,8 +42,9 @@ export function createShellOps({ db, terminalPanels, runShells }: ShellOpsDeps):
     backlog: (terminalId) =>
       terminalPanels.getTerminalState(terminalId)?.scrollbackBuffer ?? runShells.getBacklog(terminalId),
     close(terminalId) {
-      if (isPanel(terminalId)) terminalPanels.destroyTerminal(terminalId);
-      else runShells.closeOne(terminalId);
+      // Each ignores what it does not know.
+      void terminalPanels.destroyTerminal(terminalId);
+      void runShells.closeOne(terminalId);
     },
   };
 }

@@ -1,7 +1,8 @@
 import { existsSync, readlinkSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { runToolCapture } from '../../utils/commandRunner';
-import { killTreeImmediate } from '../../utils/processTree';
+import { listProcessGroups } from '../../utils/processListing';
+import { endProcesses } from '../../utils/processTree';
 import { ShellDetector } from '../../utils/shellDetector';
 import { getShellPath } from '../../utils/shellPath';
 import { type Environment, stampSpawnMarker } from '../../utils/spawnMarker';
@@ -64,11 +65,24 @@ export function spawnShell(
 
 const PATIENCE_MS = 2_000;
 
-/** Asks the shell to end, and insists when it does not: one that has only just started can miss the request. */
-export function endShell(pty: PseudoTerminal): void {
-  const insisting = setTimeout(() => void killTreeImmediate(pty.pid), PATIENCE_MS).unref();
-  pty.onExit(() => clearTimeout(insisting));
+/**
+ * Ends the shell with everything that runs in its terminal, also what would survive a hangup. Resolves when all of it
+ * has gone. Only daemons stay, which have left the terminal.
+ */
+export async function endShell(pty: PseudoTerminal): Promise<void> {
+  const inTerminal = await listTerminal(pty.pid); // with the end of the shell they lose their terminal
   pty.kill();
+  await endProcesses(inTerminal, PATIENCE_MS);
+}
+
+async function listTerminal(shellPid: number): Promise<number[]> {
+  if (process.platform === 'win32') return []; // a console there takes its processes along
+  const rows = await listProcessGroups().catch(() => []);
+  const sessionOf = (wanted: number) => rows.find(({ pid }) => pid === wanted)?.session;
+  const session = sessionOf(shellPid);
+  // A shell that has only just started is still in our own session.
+  if (session === undefined || session === sessionOf(process.pid)) return [shellPid];
+  return rows.filter((row) => row.session === session).map(({ pid }) => pid);
 }
 
 /** The folder, or the nearest one around it that still exists. */

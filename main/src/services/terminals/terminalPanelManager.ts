@@ -143,19 +143,20 @@ export class TerminalPanelManager {
     return { ...stateToSave(terminal), cwd, commandHistory: [...commandHistory] };
   }
 
-  /** What was printed and typed stays with the panel. */
-  destroyTerminal(panelId: string): void {
+  /** What was printed and typed stays with the panel. Resolves when nothing runs in the terminal any more. */
+  async destroyTerminal(panelId: string): Promise<void> {
     const terminal = this.terminals.get(panelId);
     if (!terminal) return;
     this.inBackground(`Saving terminal ${panelId}`, () => this.saveTerminalState(panelId));
     this.terminals.delete(panelId);
-    this.kill(terminal);
+    await this.kill(terminal);
   }
 
   /** Without a word to the panels; see `saveTerminalState`. */
-  destroyAllTerminals(): void {
-    for (const terminal of this.terminals.values()) this.kill(terminal);
+  async destroyAllTerminals(): Promise<void> {
+    const terminals = [...this.terminals.values()];
     this.terminals.clear();
+    await Promise.all(terminals.map((terminal) => this.kill(terminal)));
   }
 
   listOwnedShells(): OwnedShell[] {
@@ -199,9 +200,9 @@ export class TerminalPanelManager {
     });
   }
 
-  private kill({ pty, panelId }: TerminalProcess): void {
+  private async kill({ pty, panelId }: TerminalProcess): Promise<void> {
     try {
-      endShell(pty);
+      await endShell(pty);
     } catch (error) {
       this.warn(`Error killing terminal ${panelId}:`, error);
     }

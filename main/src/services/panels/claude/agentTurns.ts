@@ -5,6 +5,7 @@ import type { LoggerLike } from '../../../../../shared/types/seams';
 import { ApprovalRouter } from '../../../orchestrator/approvalRouter';
 import { QuestionRouter } from '../../../orchestrator/questionRouter';
 import { errorMessage } from '../../../utils/errorMessage';
+import { endStrays } from '../../../utils/strayProcesses';
 import { displayAgentModelSelection } from '../agentModelContext';
 import type { CliManagerEvents, CliProcessEntry, CliSpawnOutcome } from '../cli/AbstractCliManager';
 import type { AgentMessageReader, NextStep } from './agentMessageReader';
@@ -147,6 +148,7 @@ export class AgentTurns {
     stopAtOnce(run);
     await run.iteratorDone;
     if (this.runs.get(spawnKey) === run) this.runs.delete(spawnKey);
+    await endStrays({ spawnKey });
   }
 
   /** Lets a process rest until its next turn, and ends those that are too many. */

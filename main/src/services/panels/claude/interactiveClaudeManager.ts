@@ -6,7 +6,6 @@ import { readInstalledPluginIds } from '../../../orchestrator/integrations/claud
 import type { TerminalNotice } from '../../../orchestrator/mcpServer';
 import { errorMessage } from '../../../utils/errorMessage';
 import { withLock } from '../../../utils/mutex';
-import { readableText } from '../../../utils/readableText';
 import { findExecutableInPath } from '../../../utils/shellPath';
 import type { Environment } from '../../../utils/spawnMarker';
 import type { ConfigManager } from '../../configManager';
@@ -14,7 +13,6 @@ import {
   AbstractCliManager,
   type CliAvailability,
   type CliOutputEvent,
-  isDeliberateTermination,
   type PtyHandle,
   probeCliVersion,
 } from '../cli';
@@ -207,18 +205,6 @@ export class InteractiveClaudeManager extends AbstractCliManager<ClaudeSessionRe
       this.log.error(`${LABEL} panel ${panelId} exited with code ${exitCode}`);
       run.reject(new Error(`Interactive Claude exited with code ${exitCode}`));
     }
-  }
-
-  /** Nobody needs to hear that an agent has gone whom they have sent away. */
-  override async handleProcessRuntimeFailure(
-    exitCode: number | null,
-    signal: number | string | null,
-    panelId: string,
-    sessionId: string,
-    output: string,
-  ): Promise<void> {
-    if (isDeliberateTermination(exitCode, signal) || this.interactiveRuns.get(panelId)?.isStopped) return;
-    await super.handleProcessRuntimeFailure(exitCode, signal, panelId, sessionId, readableText(output));
   }
 
   private runOf(panelId: string): InteractiveRun {

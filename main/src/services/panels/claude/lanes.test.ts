@@ -1,15 +1,24 @@
-import { spawnSync } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { type ClaudeLane, claudeLane } from '../../../../../test/agents/claudeLane';
+import { eventually } from '../../../../../test/builders';
 import type { ScriptedBlock } from '../../../../../test/model/scriptedModel';
+import { listPidPpidTable } from '../../../utils/processListing';
+import { getInstanceId } from '../../../utils/spawnMarker';
+import { createSpawnMarkerReader } from '../../processSnapshot/spawnMarkerReader';
 import type { ClaudeCodeManager } from './claudeCodeManager';
 import type { SdkQuery } from './sdkQuery';
 
 const working: ScriptedBlock[] = [
-  { type: 'tool', name: 'Bash', input: { command: 'sleep 60', description: 'work' } },
+  { type: 'tool', name: 'Bash', input: { command: '(sleep 60 &); sleep 60', description: 'work' } },
 ];
+
+/** How many processes of ours there are, whoever has started them. */
+async function countProcesses(): Promise<number> {
+  const markers = await createSpawnMarkerReader()(await listPidPpidTable());
+  return [...markers.values()].filter(({ instanceId }) => instanceId === getInstanceId()).length;
+}
 
 /** What Claude Code is given of the project's agents. */
 function agentFiles({ session }: ClaudeLane): string[] {
@@ -25,7 +34,7 @@ test('two lanes of a run work at once under its panel, and share what it has', a
   const keys = [`${runId}:t1`, `${runId}:t2`] as const;
   const turns = keys.map((spawnKey) => lane.run(runId, `work on ${spawnKey}`, { spawnKey }));
   await vi.waitFor(() => expect(manager.listLiveSpawnKeys(runId)).toEqual(keys), 3_000);
-  await vi.waitFor(() => expect(lane.model.requests).toHaveLength(2), 3_000);
+  await eventually(countProcesses).toBeGreaterThanOrEqual(8); // each lane has its agent, a shell and two commands
   expect(manager.hasActiveRunForId(runId)).toBe(true);
   expect([manager.bundleRefcountBySession.get(runId), manager.trackerRefcountByRunId.get(runId)]).toEqual([
     2, 2,
@@ -58,8 +67,7 @@ test('two lanes of a run work at once under its panel, and share what it has', a
   expect(tables.map(({ size }) => size)).toEqual([0, 0, 0, 0]);
   expect(agentFiles(lane)).toEqual([]);
   expect([tracker.attachToRouter, tracker.detachRun].map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
-  const { stdout } = spawnSync('pgrep', ['-l', '-P', String(process.pid)], { encoding: 'utf8' });
-  expect(stdout).not.toContain('claude');
+  await eventually(countProcesses).toBe(0);
 });
 
 test('a foreign process under the key of a lane keeps it out, and only it', async () => {

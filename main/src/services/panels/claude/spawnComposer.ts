@@ -43,7 +43,7 @@ export class SpawnComposer {
     executable: string,
   ): Promise<Options> {
     const { settings, gates, systemEnvironment } = this.deps;
-    const { runId, sessionId, worktreePath } = identity;
+    const { runId, sessionId, spawnKey, worktreePath } = identity;
     const host = settings.hostSessionOf(sessionId, runId);
     const plugins = settings.resolveSessionEnabledPlugins(host);
     const env = { ...(await systemEnvironment()), ...spawn.laneEnv };
@@ -55,7 +55,7 @@ export class SpawnComposer {
       mcpServers: await this.composeMcpServers(spawn, identity),
       disabledMcps: settings.resolveSessionDisabledMcps(host),
       enabledPlugins: buildExclusiveEnabledPluginsMap(plugins, this.deps.installedPluginIds()),
-      env: stampSpawnMarker(env, worktreePath),
+      env: stampSpawnMarker(env, worktreePath, spawnKey),
       executable,
     });
   }

@@ -3,7 +3,7 @@ import { chmodSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setAgentProviderAccessResolver } from '../../../../../shared/agents';
-import { recordingLogger, temporaryFolder } from '../../../../../test/builders';
+import { isRunning, recordingLogger, temporaryFolder } from '../../../../../test/builders';
 import { setSeamErrorSink } from '../../../orchestrator/telemetrySink';
 import {
   AbstractCliManager,
@@ -93,7 +93,7 @@ test.each([
   ['dies without a word', 'exit 1', 'Scribe failed to start (exit code: 1)', /\n\nExit code: 1\n\n/, true],
   [
     'dies after much output',
-    'printf "%0900d" 0; printf tail; exit 1',
+    'printf "%0900d" 0; printf "\\033[31mtail"; exit 1',
     'Scribe exited with error (exit code: 1)',
     /^Last output:\n0{496}tail$/,
     true,
@@ -117,14 +117,18 @@ test.each([
   expect(crashes).toHaveLength(isReported ? 1 : 0);
 });
 
-test('a killed agent takes its children along and says nothing about its successor', async () => {
-  const { manager, spawn, output } = scribe('sleep 60 & echo "child $!"; wait');
+test('a killed agent takes along what it has started, and says nothing about its successor', async () => {
+  // With "set -m" each line gets a group of its own, as the commands of agents do.
+  const { manager, spawn, output } = scribe(
+    'set -m; (sleep 60 & echo "left $!"); sleep 60 & echo "child $!"; wait',
+  );
   await spawn();
   await vi.waitFor(() => expect(output.join('')).toMatch(/child \d+\r\n/));
-  const child = Number(/child (\d+)/.exec(output.join(''))?.[1]);
+  const started = [...output.join('').matchAll(/(?:left|child) (\d+)/g)].map(([, pid]) => Number(pid));
+  expect(started.map(isRunning)).toEqual([true, true]);
   await manager.killProcess('panel');
-  expect(() => process.kill(child, 0)).toThrow('ESRCH');
-  expect([manager.isPanelRunning('panel'), crashes]).toEqual([false, []]);
+  expect(started.map(isRunning)).toEqual([false, false]);
+  expect([manager.isPanelRunning('panel'), notices(output), crashes]).toEqual([false, [], []]);
 
   manager.script = 'sleep 0.2; exit 1';
   const exit = exitOf(manager);

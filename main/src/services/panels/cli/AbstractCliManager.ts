@@ -12,9 +12,11 @@ import { inBackground } from '../../../utils/background';
 import { errorMessage } from '../../../utils/errorMessage';
 import { collectDescendantPidsAsync, runShellLine } from '../../../utils/processListing';
 import { killTree } from '../../../utils/processTree';
+import { readableText } from '../../../utils/readableText';
 import { findScriptRuntimeExecutable } from '../../../utils/scriptRuntime';
 import { getShellPath } from '../../../utils/shellPath';
 import { type Environment, stampSpawnMarker } from '../../../utils/spawnMarker';
+import { endStrays } from '../../../utils/strayProcesses';
 import type { ConfigManager } from '../../configManager';
 import type {
   CliAvailability,
@@ -43,6 +45,8 @@ export type * from './cliContract';
 const EXPECTED_LISTENERS = 50;
 /** Characters of a process's output that are kept in case it dies. */
 const OUTPUT_TAIL = 16 * 1024;
+/** Until an agent that was asked to end is made to. A quit does not wait much longer. */
+const KILL_GRACE_MS = 2_000;
 
 /** What the base asks of the session registry. Runs have no session, so none of it may be needed. */
 export interface CliSessionRegistry {
@@ -148,7 +152,7 @@ export abstract class AbstractCliManager<
       executable,
       args,
       worktreePath,
-      stampSpawnMarker(env, worktreePath),
+      stampSpawnMarker(env, worktreePath, panelId),
     );
     this.processes.set(panelId, { process: agent, panelId, sessionId, worktreePath });
     this.setupProcessHandlers(agent, panelId, sessionId);
@@ -190,10 +194,11 @@ export abstract class AbstractCliManager<
     sessionId: string,
     { exitCode, signal, tail }: { exitCode: number; signal: number | null; tail: string },
   ): Promise<void> {
-    if (exitCode !== 0) {
+    // Nobody needs to hear that an agent has gone whom they have sent away.
+    if (exitCode !== 0 && !this.endedByApplication.has(agent)) {
       const report = tail ? this.handleProcessRuntimeFailure : this.handleProcessStartupFailure;
-      await report.call(this, exitCode, signal, panelId, sessionId, tail);
-      if (!isDeliberateTermination(exitCode, signal) && !this.endedByApplication.has(agent)) {
+      await report.call(this, exitCode, signal, panelId, sessionId, readableText(tail));
+      if (!isDeliberateTermination(exitCode, signal)) {
         const crash = new Error(`${this.getCliToolName()} process exited (code ${exitCode})`);
         emitSeamError('agent-process-exit', crash, { provider: this.getAgentProvider(), exitCode });
       }
@@ -333,8 +338,12 @@ export abstract class AbstractCliManager<
     if (!entry) return;
     const { process: agent, panelId, sessionId } = entry;
     if (agent) this.endedByApplication.add(agent);
-    if (isRealPid(agent?.pid)) await this.killProcessTree(agent.pid, panelId, sessionId);
-    else agent?.kill?.();
+    if (isRealPid(agent?.pid)) {
+      await this.killProcessTree(agent.pid, panelId, sessionId);
+      await endStrays({ spawnKey: panelId });
+    } else {
+      agent?.kill?.();
+    }
     const current = this.processes.get(id);
     if (current && current !== entry) return; // the old process has cleaned up at its exit
     this.processes.delete(id);
@@ -343,7 +352,7 @@ export abstract class AbstractCliManager<
 
   async killProcessTree(pid: number, _panelId: string, _sessionId: string): Promise<void> {
     const descendantPids = await this.getAllDescendantPids(pid);
-    await killTree(pid, { descendantPids });
+    await killTree(pid, { descendantPids, graceMs: KILL_GRACE_MS });
   }
 
   getAllDescendantPids(parentPid: number): Promise<number[]> {
