@@ -1,5 +1,7 @@
 /** The name under which every agent knows the system's own tool server. */
 export const HALVORAN_MCP_SERVER_NAME = 'halvoran';
+/** Begins the name of each of its tools, as agents know them. */
+export const HALVORAN_MCP_TOOL_PREFIX = `mcp__${HALVORAN_MCP_SERVER_NAME}__`;
 
 /**
  * Every tool that the system offers to agents. Where an agent's tool calls are gated, exactly these pass without

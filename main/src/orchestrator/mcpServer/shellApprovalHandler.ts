@@ -3,7 +3,7 @@
  * extension. The gate asks over the socket and does what it is told.
  */
 import { randomUUID } from 'node:crypto';
-import { HALVORAN_MCP_SERVER_NAME } from '../../../../shared/agents/agentToolNames';
+import { HALVORAN_MCP_TOOL_PREFIX } from '../../../../shared/agents/agentToolNames';
 import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
 import { isRecord } from '../../../../shared/utils/isRecord';
 import { errorMessage } from '../../utils/errorMessage';
@@ -62,7 +62,7 @@ function isAllowedUnasked(deps: ShellApprovalDeps, call: ToolCall, isJudged: boo
   const { runId, toolName, toolInput } = call;
   if (toolName === 'AskUserQuestion') return true; // the terminal asks it by itself
   const rules = rulesFor(deps.db, runId);
-  if (toolName.startsWith(`mcp__${HALVORAN_MCP_SERVER_NAME}__`)) {
+  if (toolName.startsWith(HALVORAN_MCP_TOOL_PREFIX)) {
     // The system's own tools report to the system. Only what a rule forbids or asks about stands above them.
     return isToolAllowed(toolName, toolInput, { ...rules, allow: [toolName] });
   }

@@ -1,18 +1,15 @@
 /**
  * The tool servers that an agent gets: the user's own for the project, without those that the session has
- * switched off, and the system's, under the name "halvoran", which nothing switches off.
+ * switched off, and the system's, which nothing switches off.
  */
 import { readFileSync, type Stats, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { McpServerConfig, Options } from '@anthropic-ai/claude-agent-sdk';
+import { HALVORAN_MCP_SERVER_NAME } from '../../../../../shared/agents/agentToolNames';
 import type { LoggerLike } from '../../../../../shared/types/seams';
 import { isRecord } from '../../../../../shared/utils/isRecord';
 import { parsedJson } from '../../../../../shared/utils/parsedJson';
-
-export const HALVORAN_MCP_SERVER = 'halvoran';
-/** Begins the name of every tool of the system's own server. */
-export const HALVORAN_MCP_TOOL_PREFIX = 'mcp__halvoran__';
 
 export const MCP_CONFIG_CACHE_MAX = 64;
 
@@ -122,7 +119,7 @@ export function parseNames(json: string | null | undefined): string[] | undefine
 }
 
 function switchedOff(disabled: readonly string[]): string[] {
-  return disabled.filter((name) => name !== HALVORAN_MCP_SERVER);
+  return disabled.filter((name) => name !== HALVORAN_MCP_SERVER_NAME);
 }
 
 function serversIn(settings: Record<string, unknown>): McpServers {

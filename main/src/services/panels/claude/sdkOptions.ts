@@ -1,9 +1,10 @@
 import type { Options } from '@anthropic-ai/claude-agent-sdk';
 import { normalizeEffortSelection, sdkModelAndBetas } from '../../../../../shared/agents';
+import { HALVORAN_MCP_SERVER_NAME } from '../../../../../shared/agents/agentToolNames';
 import type { PermissionMode } from '../../../../../shared/types/permissionMode';
 import type { Environment } from '../../../utils/spawnMarker';
 import type { CliSpawnOptions } from '../cli/AbstractCliManager';
-import { HALVORAN_MCP_SERVER, type McpServers, mcpDenyListSdkGuards } from './mcpServers';
+import { type McpServers, mcpDenyListSdkGuards } from './mcpServers';
 
 export interface SpawnSettings {
   spawn: CliSpawnOptions;
@@ -69,7 +70,7 @@ function isolatedOptions({ tools = [] }: CliSpawnOptions): Partial<Options> {
   return {
     permissionMode: 'default',
     tools: [...tools],
-    allowedTools: [`mcp__${HALVORAN_MCP_SERVER}`],
+    allowedTools: [`mcp__${HALVORAN_MCP_SERVER_NAME}`],
     settingSources: [],
     plugins: [],
     strictMcpConfig: true,

@@ -1,5 +1,6 @@
 import { isAbsolute } from 'node:path';
 import type { Options } from '@anthropic-ai/claude-agent-sdk';
+import { HALVORAN_MCP_SERVER_NAME } from '../../../../../shared/agents/agentToolNames';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
 import { resolveRunEffectiveAgents } from '../../../orchestrator/agents';
 import { buildExclusiveEnabledPluginsMap } from '../../../orchestrator/integrations/claudePlugins';
@@ -13,7 +14,7 @@ import { agentSearchPath } from '../cli/spawnPath';
 import type { AgentGates } from './agentGates';
 import type { AgentSettings } from './agentSettings';
 import type { ClaudeCollaborators } from './claudeCollaborators';
-import { HALVORAN_MCP_SERVER, halvoranMcpServer, type McpServers } from './mcpServers';
+import { halvoranMcpServer, type McpServers } from './mcpServers';
 import { fingerprintOf, type OptionsFingerprint } from './optionsFingerprint';
 import { fixedSdkOptions } from './sdkOptions';
 import type { SpawnIdentity } from './spawnIdentity';
@@ -73,7 +74,7 @@ export class SpawnComposer {
       ...(spawn.mcpScope ? { HALVORAN_MCP_SCOPE: spawn.mcpScope } : {}),
       ...runAsScriptRuntimeGuardEnv(interpreter),
     };
-    return { ...servers, [HALVORAN_MCP_SERVER]: halvoranMcpServer({ interpreter, script, env }) };
+    return { ...servers, [HALVORAN_MCP_SERVER_NAME]: halvoranMcpServer({ interpreter, script, env }) };
   }
 
   fingerprint(options: Options, runId: string): OptionsFingerprint {

@@ -3,6 +3,7 @@
  * the agent's own permission rules want a person. Neither ever fails: trouble is a denial with a reason.
  */
 import type { CanUseTool, HookCallback, HookInput, HookJSONOutput } from '@anthropic-ai/claude-agent-sdk';
+import { HALVORAN_MCP_TOOL_PREFIX } from '../../../../../shared/agents/agentToolNames';
 import type { PermissionMode } from '../../../../../shared/types/permissionMode';
 import type { LoggerLike } from '../../../../../shared/types/seams';
 import { isRecord } from '../../../../../shared/utils/isRecord';
@@ -16,7 +17,6 @@ import {
 import { isToolAllowed, type PermissionRuleSet } from '../../../orchestrator/permissionRules';
 import { QuestionRouter } from '../../../orchestrator/questionRouter';
 import { errorMessage } from '../../../utils/errorMessage';
-import { HALVORAN_MCP_TOOL_PREFIX } from './mcpServers';
 import type { OpenAsks } from './openAsks';
 
 /** Seconds, about 23 days: people answer when they can. From 2,147,483 on the timer would fire at once. */

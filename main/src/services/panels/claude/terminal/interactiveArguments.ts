@@ -1,8 +1,8 @@
 import { CLI_TOOLS, interactiveModelArg, normalizeEffortSelection } from '../../../../../../shared/agents';
+import { HALVORAN_MCP_SERVER_NAME } from '../../../../../../shared/agents/agentToolNames';
 import type { PermissionMode } from '../../../../../../shared/types/permissionMode';
 import { mcpToolPattern } from '../../../../orchestrator/agents/mcpGrants';
 import type { InlineHooks } from '../interactiveSettingsWriter';
-import { HALVORAN_MCP_SERVER } from '../mcpServers';
 
 /** A conversation by the agent's own id, which is chosen for it when it begins. */
 export interface Conversation {
@@ -40,7 +40,7 @@ export function interactiveArguments(choices: TerminalChoices): string[] {
   const model = interactiveModelArg(choices.model);
   const effort = normalizeEffortSelection('claude', choices.reasoningEffort);
   const denied = choices.disabledMcps
-    .filter((name) => name !== HALVORAN_MCP_SERVER)
+    .filter((name) => name !== HALVORAN_MCP_SERVER_NAME)
     .map((name) => mcpToolPattern(name));
   return [
     ...[conversation.isResumed ? '--resume' : '--session-id', conversation.id],
@@ -66,7 +66,7 @@ function inlineSettings(choices: TerminalChoices): object {
     ...(enabledPlugins && { enabledPlugins }),
     ...(isUltracode && { ultracode: true }),
     ...(fastMode && { fastMode: true }),
-    permissions: { allow: [mcpToolPattern(HALVORAN_MCP_SERVER), ...unasked] },
+    permissions: { allow: [mcpToolPattern(HALVORAN_MCP_SERVER_NAME), ...unasked] },
   };
 }
 

@@ -1,11 +1,12 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { HALVORAN_MCP_SERVER_NAME } from '../../../../../../shared/agents/agentToolNames';
 import type { LoggerLike } from '../../../../../../shared/types/seams';
 import { ORCH_TOKEN_ENV_VAR } from '../../../../orchestrator/orchTokenRegistry';
 import { getHalvoranSubdirectory } from '../../../../utils/halvoranDirectory';
 import { findScriptRuntimeExecutable, runAsScriptRuntimeGuardEnv } from '../../../../utils/scriptRuntime';
 import { ensureGitExcludeEntries } from '../../../gitExclude';
-import { HALVORAN_MCP_SERVER, halvoranMcpServer } from '../mcpServers';
+import { halvoranMcpServer } from '../mcpServers';
 
 const LABEL = '[InteractiveClaudeManager]';
 
@@ -36,7 +37,7 @@ export class InteractiveMcpEnabler {
       ...Object.fromEntries(identity.map((name) => [name, `\${${name}}`])),
       ...runAsScriptRuntimeGuardEnv(interpreter),
     };
-    const mcpServers = { [HALVORAN_MCP_SERVER]: halvoranMcpServer({ interpreter, script, env }) };
+    const mcpServers = { [HALVORAN_MCP_SERVER_NAME]: halvoranMcpServer({ interpreter, script, env }) };
     const path = this.configPath(place);
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, JSON.stringify({ mcpServers }, null, 2));
