@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { EventRouter, type PersistedEvent } from '../../../../shared/streamParser';
 import type { DynamicWorkflowChangedEvent } from '../../../../shared/types/dynamicWorkflows';
@@ -75,6 +76,19 @@ test('the notice of a finished workflow goes with its session', async () => {
   expect(await tracker.resolveReviewItemsForSession(session.id, 'user')).toBe(1);
   expect(notices()).toEqual([{ ...notice, status: 'resolved' }]);
   expect(await tracker.resolveReviewItemsForSession(session.id, 'user')).toBe(0);
+});
+
+test('an end is told with its record, which is written a moment after the agent speaks of it', async () => {
+  const { tracker, conversation, launch, end, notices } = trackedSession();
+  launch('one');
+  end('one');
+  await wait(30);
+  const records = join(conversation, 'workflows');
+  mkdirSync(records, { recursive: true });
+  const record = { taskId: 'task-one', status: 'completed', summary: 'All tidy.', agentCount: 2 };
+  writeFileSync(join(records, 'wf_one.json'), JSON.stringify(record));
+  await eventually(() => tracker.list()).toMatchObject([{ status: 'completed', totals: { agentCount: 2 } }]);
+  await eventually(notices).toMatchObject([{ body: expect.stringContaining('All tidy.') }]);
 });
 
 test('what is dismissed while it ends is gone for good', async () => {

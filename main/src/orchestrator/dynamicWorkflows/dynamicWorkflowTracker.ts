@@ -71,6 +71,8 @@ const IDLE_TIMEOUT_MS = 30 * 60_000;
 /** What agents say last reaches their transcripts a moment after the end of the workflow. */
 const TRANSCRIPT_DELAY_MS = 300;
 const SCRIPT_META_RETRY_DELAYS_MS = [250, 1000, 3000];
+/** The agent tells of the end a moment before the record of it is written. */
+const RECORD_RETRY_DELAYS_MS = [100, 300, 600];
 
 /**
  * Watches the workflows that agents of Claude Code run by themselves: shows their progress, counts what they use
@@ -264,10 +266,19 @@ export class DynamicWorkflowTracker {
     if (!workflow || !isTerminalTaskStatus(status)) return;
     const { logger } = this.options;
     inBackground(`[dynamicWorkflowTracker] notification of ${taskId}`, logger, async () => {
-      const record =
-        workflow.files && (await readCompletionRecord(workflow.files.recordPath, logger, taskId));
+      const record = await this.readRecord(workflow);
       await this.finalize(workflow, record ?? { status: status === 'completed' ? 'completed' : 'failed' });
     });
+  }
+
+  private async readRecord({ files, state }: TrackedWorkflow): Promise<DynamicWorkflowCompletion | null> {
+    if (!files) return null;
+    for (const delayMs of [0, ...RECORD_RETRY_DELAYS_MS]) {
+      if (delayMs > 0) await wait(delayMs, undefined, { ref: false });
+      const record = await readCompletionRecord(files.recordPath, this.options.logger, state.taskId);
+      if (record) return record;
+    }
+    return null;
   }
 
   private finalize(workflow: TrackedWorkflow, completion: DynamicWorkflowCompletion): Promise<void> {

@@ -65,7 +65,7 @@ test('a workflow that an agent runs by itself is followed to its end, and again 
     ended?.agents.map(({ agentId }) => agentId),
   );
   expect(usage[0]?.payload.message).toMatchObject({ model: 'claude-opus-5-6', usage: { input_tokens: 10 } });
-  expect(rolledUp).toEqual([chatRunId]);
+  expect(new Set(rolledUp)).toEqual(new Set([chatRunId])); // the agent and its files may both tell of the end
 
   await eventually(() => lane.model.requests.length).toBe(5); // the agent has heard of the end
   await lane.chat('again', { isResume: true });
