@@ -6,6 +6,7 @@ import { build } from 'vite';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { findBrowser } from '../scripts/browser.mjs';
 import { axeFaults } from '../test/app/axeFaults';
+import { eventually } from '../test/builders';
 
 // The gallery is built like the page itself, and opened from a file as the application does.
 let browser: Browser;
@@ -77,7 +78,7 @@ test('a person answers, finds, writes and comes back from the keyboard alone', a
 
   // Answers are given while one writes, and type nothing.
   const [first] = await page.locator('.ask-card').all();
-  await expect.poll(() => first?.getAttribute('class')).toContain('live');
+  await eventually(() => first?.getAttribute('class')).toContain('live');
   await page.waitForTimeout(READABLE_AFTER_MS);
   await press('Alt+1');
   await first?.getByText('Allowed').waitFor();
@@ -88,7 +89,7 @@ test('a person answers, finds, writes and comes back from the keyboard alone', a
   await page.keyboard.type('timetable');
   await page.getByRole('option', { name: /Speed up the timetable/ }).waitFor();
   await press('Enter');
-  await expect.poll(() => title.innerText()).toBe('Speed up the timetable query');
+  await eventually(() => title.innerText()).toBe('Speed up the timetable query');
   expect(await composer.inputValue()).toBe('');
 
   // A toggle leads away and back, to the same draft and the same place in the conversation.
@@ -96,7 +97,7 @@ test('a person answers, finds, writes and comes back from the keyboard alone', a
   const conversation = page.locator('.screen:not([hidden]) .chat');
   await conversation.evaluate((chat) => chat.scrollTo(0, 12));
   await press('Control+l');
-  await expect.poll(() => title.innerText()).toBe('Backlog');
+  await eventually(() => title.innerText()).toBe('Backlog');
   await press('Control+l');
   expect(await composer.inputValue()).toBe('Which index?');
   expect(await conversation.evaluate((chat) => chat.scrollTop)).toBe(12);

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { recordingLogger } from '../../test/builders';
+import { eventually, recordingLogger } from '../../test/builders';
 import { runBootRecovery } from './bootRecovery';
 import { type BootHooks, type BootSlot, runBootSlots } from './bootSteps';
 import { createAppServices } from './ipc/services';
@@ -71,10 +71,8 @@ test('a start settles what the last run left behind, pass by pass', async () => 
     logger,
   );
   expect(order).toEqual(['runs', 'hand-offs']);
-  await vi.waitFor(() =>
-    expect(logger.lines).toEqual([
-      'error: [Main] Boot recovery failed at "approvals"',
-      'warn: [Main] boot recovery (usage) failed',
-    ]),
-  );
+  await eventually(() => logger.lines).toEqual([
+    'error: [Main] Boot recovery failed at "approvals"',
+    'warn: [Main] boot recovery (usage) failed',
+  ]);
 });

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { createRpcClient } from '../../renderer/src/rpc';
-import { recordingLogger } from '../../test/builders';
+import { eventually, recordingLogger } from '../../test/builders';
 import { appRouter } from './orchestrator/rpc/appRouter';
 import { createContext, type RpcContext } from './orchestrator/rpc/context';
 import { approvalEvents } from './orchestrator/rpc/events';
@@ -84,16 +84,16 @@ test('a subscription hears what happens after it has started, and ends with its 
   await subscribe(second, 'second');
   approvalEvents.emit('created', { id: 'a' });
   approvalEvents.emit('created', { id: 'b' });
-  await vi.waitFor(() => expect(heard).toHaveLength(4));
+  await eventually(() => heard).toHaveLength(4);
   expect(heard.filter(([name]) => name === 'first')).toEqual([
     ['first', { id: 'a' }],
     ['first', { id: 'b' }],
   ]);
 
   stopFirst();
-  await vi.waitFor(() => expect(approvalEvents.listenerCount('created')).toBe(1));
+  await eventually(() => approvalEvents.listenerCount('created')).toBe(1);
   second.reload();
-  await vi.waitFor(() => expect(approvalEvents.listenerCount('created')).toBe(0));
+  await eventually(() => approvalEvents.listenerCount('created')).toBe(0);
   await wait(0);
   expect(heard).toHaveLength(4);
 });

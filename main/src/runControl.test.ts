@@ -1,6 +1,12 @@
 import { EventEmitter } from 'node:events';
 import { expect, test, vi } from 'vitest';
-import { backlog, insertRun, migratedDatabaseService, recordingLogger } from '../../test/builders';
+import {
+  backlog,
+  eventually,
+  insertRun,
+  migratedDatabaseService,
+  recordingLogger,
+} from '../../test/builders';
 import { createAppServices } from './ipc/services';
 import { runStatusEvents } from './orchestrator/rpc/events';
 import { composeRunControl } from './runControlComposition';
@@ -58,9 +64,7 @@ test('a failed run stays failed, whatever becomes of its drafts', async () => {
   const runId = insertRun(db);
   lifecycleTransitions.failed(runId, 'running', 'no credit');
   expect(told).toHaveBeenCalledWith({ runId, status: 'failed' });
-  await vi.waitFor(() =>
-    expect(logger.lines).toEqual(['error: [Main] failed-seam pending-draft sweep rejected']),
-  );
+  await eventually(() => logger.lines).toEqual(['error: [Main] failed-seam pending-draft sweep rejected']);
   lifecycleTransitions.failed('unknown', 'running', 'no credit');
   expect(drafts.deleteRunCreatedEntities.mock.calls).toEqual([[1, runId]]);
 });

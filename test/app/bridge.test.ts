@@ -1,7 +1,8 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
+import { eventually } from '../builders';
 import { sharedApp } from '.';
 
 // A script of this name plays the user's browser.
@@ -54,7 +55,7 @@ test('a typed request reaches its handler, and the page can be logged', async ()
   await app().page.evaluate(() =>
     window.desktopApi.console.log({ level: 'warn', args: ['the', 'page', 'speaks'], source: 'test' }),
   );
-  await vi.waitFor(() => expect(app().output).toContain('[Frontend warn] the page speaks'));
+  await eventually(() => app().output).toContain('[Frontend warn] the page speaks');
 });
 
 test('what nobody catches in the page stands in the log', async () => {
@@ -65,7 +66,7 @@ test('what nobody catches in the page stands in the log', async () => {
     });
   });
   for (const broken of ['card', 'promise']) {
-    await vi.waitFor(() => expect(app().output).toContain(`[Frontend error] Error: a broken ${broken}`));
+    await eventually(() => app().output).toContain(`[Frontend error] Error: a broken ${broken}`);
   }
 });
 
@@ -111,7 +112,7 @@ async function clickOn(markup: string, inFrame = false): Promise<void> {
 test("a link of a mockup opens in the user's browser, and the mockup stays", async () => {
   const { page } = app();
   await clickOn(`<iframe sandbox srcdoc="<a href='https://example.com/docs?a=1'>away</a>"></iframe>`, true);
-  await vi.waitFor(() => expect(openedInBrowser()).toEqual(['https://example.com/docs?a=1']));
+  await eventually(openedInBrowser).toEqual(['https://example.com/docs?a=1']);
   await page.frameLocator('#test iframe').getByText('away').waitFor();
   await page.evaluate(() => document.getElementById('test')?.remove());
 });
@@ -120,7 +121,7 @@ test("the page's own links open in the user's browser, never in a second window"
   const { page } = app();
   const before = openedInBrowser().length;
   await clickOn('<a target="_blank" href="https://example.com/help">away</a>');
-  await vi.waitFor(() => expect(openedInBrowser().slice(before)).toEqual(['https://example.com/help']));
-  await vi.waitFor(() => expect(page.context().pages()).toHaveLength(1));
+  await eventually(() => openedInBrowser().slice(before)).toEqual(['https://example.com/help']);
+  await eventually(() => page.context().pages()).toHaveLength(1);
   await page.evaluate(() => document.getElementById('test')?.remove());
 });

@@ -1,7 +1,8 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
+import { eventually } from '../builders';
 import { startApp } from '.';
 
 test('settings outlive the program, and a first start backs the data up', async () => {
@@ -14,7 +15,7 @@ test('settings outlive the program, and a first start backs the data up', async 
   expect(await app.rpc.halvoran.config.update.mutate({ theme: 'dark' })).toEqual({ success: true });
   const backups = join(dataDirectory, 'backups');
   const backup = () => readdirSync(backups).find((name) => /^sessions-[\d-]+\.db$/.test(name));
-  await vi.waitFor(() => expect(backup()).toBeDefined());
+  await eventually(backup).toBeDefined();
   const db = new Database(join(backups, backup() ?? ''));
   expect(db.prepare('SELECT count(*) FROM projects').pluck().get()).toBe(0);
   db.close();

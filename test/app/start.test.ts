@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, test, vi } from 'vitest';
+import { eventually } from '../builders';
 import { type RunningApp, startApp } from '.';
 
 const theme = ({ page }: RunningApp) => page.evaluate(() => document.documentElement.className);
@@ -28,7 +29,7 @@ test('the next start shows the window and the page as the user left them', async
   const { windowId } = await devTools.send('Browser.getWindowForTarget');
   await devTools.send('Browser.setWindowBounds', { windowId, bounds: { width: 900, height: 650 } });
   const saved = () => readFileSync(join(dataDirectory, 'window-state.json'), 'utf8');
-  await vi.waitFor(() => expect(saved()).toContain('900'), 5000);
+  await eventually(saved).toContain('900');
   await app.quit();
 
   const next = await startApp({ dataDirectory });
@@ -47,7 +48,7 @@ test('the window ends with the program, even when that is killed', async () => {
   const isThere = () => fetch(`http://127.0.0.1:${port}/json/version`).then(Boolean, () => false);
   expect(await isThere()).toBe(true);
   await app.kill();
-  await vi.waitFor(async () => expect(await isThere()).toBe(false));
+  await eventually(isThere).toBe(false);
 });
 
 test('a page that crashes comes back and reaches the program again', async () => {
@@ -55,7 +56,7 @@ test('a page that crashes comes back and reaches the program again', async () =>
   const { page } = app;
   const devTools = await page.context().newCDPSession(page);
   devTools.send('Page.crash').catch(() => {}); // nobody is left to answer
-  await vi.waitFor(() => expect(app.output).toContain("The page's process is gone (crashed)"));
+  await eventually(() => app.output).toContain("The page's process is gone (crashed)");
   const expression = `desktopBridge.invoke('projects:refresh-git-status', {}).then(() => 'answered')`;
   await vi.waitFor(async () => {
     const { result } = await devTools.send('Runtime.evaluate', { expression, awaitPromise: true });

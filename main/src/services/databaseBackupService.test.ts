@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { builtProgram } from '../../../test/build';
-import { type RecordingLogger, recordingLogger, temporaryFolder } from '../../../test/builders';
+import { eventually, type RecordingLogger, recordingLogger, temporaryFolder } from '../../../test/builders';
 import { DatabaseBackupService } from './databaseBackupService';
 import { copyDatabase, processSnapshot } from './databaseBackupSnapshot';
 import { type BackupTask, runSnapshotWorker } from './databaseBackupTask';
@@ -177,7 +177,7 @@ test('one timer runs between start and stop', async () => {
   service.start();
   service.start();
   expect(vi.getTimerCount()).toBe(1);
-  await vi.waitFor(() => expect(runTask).toHaveBeenCalled());
+  await eventually(() => runTask).toHaveBeenCalled();
   service.stop();
   service.stop();
   expect(vi.getTimerCount()).toBe(0);

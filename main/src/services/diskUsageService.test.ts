@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { recordingLogger, temporaryFolder } from '../../../test/builders';
+import { eventually, recordingLogger, temporaryFolder } from '../../../test/builders';
 import { DiskUsageService, parseDuSkOutput } from './diskUsageService';
 
 /** A disk whose folders have these sizes. Those that are missing cannot be measured. */
@@ -29,7 +29,7 @@ function diskWith(sizes: Record<string, number>) {
 test('a size is known once it was measured, and stands until somebody asks for a new one', async () => {
   const { service, sizes } = diskWith({ '/a': 5 });
   expect(service.getUsage('/a')).toEqual({ status: 'queued' });
-  await vi.waitUntil(() => service.getUsage('/a').status === 'measured');
+  await eventually(() => service.getUsage('/a').status).toBe('measured');
   sizes['/a'] = 7;
   expect(service.getUsage('/a')).toEqual({ status: 'measured', bytes: 5 });
   service.requestFresh('/a');
@@ -45,12 +45,12 @@ test('a folder that cannot be measured is left alone for a while', async () => {
     return service.getUsage('/gone');
   };
   ask();
-  await vi.waitUntil(() => logger.lines.length === 1);
+  await eventually(() => logger.lines).toHaveLength(1);
   expect(ask()).toEqual({ status: 'queued' });
   expect(runDu).toHaveBeenCalledTimes(1);
   clock.now += 1000;
   service.getUsage('/gone');
-  await vi.waitUntil(() => runDu.mock.calls.length === 2);
+  await eventually(() => runDu).toHaveBeenCalledTimes(2);
 });
 
 test('folders are measured one at a time', async () => {

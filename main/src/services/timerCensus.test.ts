@@ -1,6 +1,6 @@
 import { promisify } from 'node:util';
 import { afterEach, expect, test, vi } from 'vitest';
-import { recordingLogger } from '../../../test/builders';
+import { eventually, recordingLogger } from '../../../test/builders';
 
 const ownTimers = { setTimeout, setInterval, setImmediate };
 const wait = promisify(setTimeout);
@@ -59,7 +59,7 @@ test('what keeps the process busy is logged at regular times', async () => {
   const stop = startPerfTracer(logger);
   perfBump('raw.codex', 5);
   perfBump('raw.codex');
-  await vi.waitFor(() => expect(logger.lines.join()).toMatch(/cpu=\d+% .*raw\.codex=6/));
+  await eventually(() => logger.lines.join()).toMatch(/cpu=\d+% .*raw\.codex=6/);
   stop?.();
 });
 

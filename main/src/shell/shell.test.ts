@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { eventually } from '../../../test/builders';
 import { createShell, type MessageEvent, type Shell, type ShellFrame, type ShellWindow } from '.';
 
 const dataDirectory = process.env.HALVORAN_DIR as string;
@@ -88,7 +89,7 @@ test('twenty thousand pushes arrive complete and in order', async () => {
   </script>`);
   const text = 'ü\u0000"\\ud83d'.padEnd(200, 'x');
   for (let number = 0; number < 20_000; number++) window.page.send('count', number, text);
-  await vi.waitFor(async () => expect(await page.executeJavaScript('next')).toBe(20_000));
+  await eventually(() => page.executeJavaScript('next')).toBe(20_000);
   expect(await page.executeJavaScript('wrong')).toEqual([]);
 });
 
@@ -100,7 +101,7 @@ test('a listener can be removed without the others', async () => {
   </script>`);
   await page.executeJavaScript('stop()');
   window.page.send('news');
-  await vi.waitFor(async () => expect(await page.executeJavaScript('heard')).toEqual(['second']));
+  await eventually(() => page.executeJavaScript('heard')).toEqual(['second']);
 });
 
 test('the processes behind the window are known, each frame with its own', async () => {
@@ -125,7 +126,7 @@ test('a sub-frame and a foreign page find no way to the program', async () => {
   );
   const frames = `<iframe srcdoc="<p>"></iframe><iframe src="http://127.0.0.1:${port}/"></iframe>`;
   const page = await show(frames);
-  await vi.waitFor(() => expect(page.children.map(({ url }) => url)).toContain(`http://127.0.0.1:${port}/`));
+  await eventually(() => page.children.map(({ url }) => url)).toContain(`http://127.0.0.1:${port}/`);
   for (const child of page.children) {
     expect(await child.executeJavaScript('[typeof port, typeof __halvoranPost].join()')).toBe(
       'undefined,undefined',
@@ -150,12 +151,12 @@ test('a message names the document it came from, and that document ends with a r
   onTestFinished(stop);
   await show(`<script>port.send('hello')</script>`);
   await show(`<script>port.on('greeting', (name) => { document.title = name }); port.send('hello')</script>`);
-  await vi.waitFor(() => expect(events).toHaveLength(2));
+  await eventually(() => events).toHaveLength(2);
   expect(events.map(({ documentGone }) => documentGone.aborted)).toEqual([true, false]);
   events[0]?.reply('greeting', 'the old one');
   events[1]?.reply('greeting', 'the new one');
   const title = () => window.page.mainFrame.executeJavaScript('document.title');
-  await vi.waitFor(async () => expect(await title()).toBe('the new one'));
+  await eventually(title).toBe('the new one');
 });
 
 test('a navigation that is cancelled never leaves the machine, and the frame keeps its document', async () => {
@@ -173,7 +174,7 @@ test('a navigation that is cancelled never leaves the machine, and the frame kee
   });
   onTestFinished(stop);
   const page = await show(`<iframe src="http://127.0.0.1:${port}/prototype"></iframe>`);
-  await vi.waitFor(() => expect(targets).toEqual(['/from-a-child', '/from-itself']));
+  await eventually(() => targets).toEqual(['/from-a-child', '/from-itself']);
   expect(asked).toEqual(['/prototype']);
   expect(page.children[0]?.url).toBe(`http://127.0.0.1:${port}/prototype`);
 });
@@ -185,7 +186,7 @@ async function press(label: string): Promise<void> {
     button?.click();
     return Boolean(button);
   })()`;
-  await vi.waitFor(async () => expect(await window.page.mainFrame.executeJavaScript(script)).toBe(true));
+  await eventually(() => window.page.mainFrame.executeJavaScript(script)).toBe(true);
 }
 
 test('without a dialog program the window itself asks', async () => {

@@ -1,5 +1,5 @@
-import { expect, test, vi } from 'vitest';
-import { recordingLogger } from '../../../test/builders';
+import { test } from 'vitest';
+import { eventually, recordingLogger } from '../../../test/builders';
 import { inBackground } from './background';
 
 test('background work that fails is logged and disturbs nobody', async () => {
@@ -7,5 +7,5 @@ test('background work that fails is logged and disturbs nobody', async () => {
   inBackground('reading the status', logger, () => {
     throw new Error('no such folder');
   });
-  await vi.waitFor(() => expect(logger.lines).toEqual(['warn: reading the status failed']));
+  await eventually(() => logger.lines).toEqual(['warn: reading the status failed']);
 });

@@ -1,7 +1,7 @@
 import { type SpawnOptions, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { isRunning } from '../../../test/builders';
+import { eventually, isRunning } from '../../../test/builders';
 import { collectDescendantPidsAsync, runShellLine } from './processListing';
 import { type KillTreeOptions, killTree, killTreeImmediate, signalTree } from './processTree';
 
@@ -10,7 +10,7 @@ async function stubbornTree(options: SpawnOptions = { detached: true }): Promise
   const stubborn = `trap '' TERM; sleep 60 & setsid sleep 60 & sh -c 'sleep 60; :' & echo ready; wait`;
   const shell = spawn('sh', ['-c', stubborn], { ...options, stdio: ['ignore', 'pipe', 'ignore'] });
   await once(shell.stdout!, 'data');
-  await vi.waitFor(async () => expect(await collectDescendantPidsAsync(shell.pid!)).toHaveLength(4));
+  await eventually(() => collectDescendantPidsAsync(shell.pid!)).toHaveLength(4);
   const tree = [shell.pid!, ...(await collectDescendantPidsAsync(shell.pid!))];
   onTestFinished(() => {
     for (const pid of tree.filter(isRunning)) process.kill(pid, 'SIGKILL');
@@ -24,7 +24,7 @@ test.each<[string, (pid: number) => Promise<unknown>]>([
 ])('nothing of a tree survives when it is ended %s', async (_, end) => {
   const tree = await stubbornTree();
   await end(tree[0]!);
-  await vi.waitFor(() => expect(tree.filter(isRunning)).toEqual([]));
+  await eventually(() => tree.filter(isRunning)).toEqual([]);
 });
 
 test('a child that shares our process group ends without us', async () => {

@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { temporaryFolder } from '../../../test/builders';
+import { eventually, temporaryFolder } from '../../../test/builders';
 import {
   clearShellPathCache,
   findExecutableInPath,
@@ -61,7 +61,7 @@ test('a shell that does not answer costs nothing but its own folders, and is ask
   expect(getShellPath()).not.toContain('/opt/late');
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 120_000);
   getShellPath();
-  await vi.waitFor(() => expect(getShellPath()).toContain('/opt/late'));
+  await eventually(getShellPath).toContain('/opt/late');
 });
 
 test('on Windows the inherited PATH is completed', () => {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { temporaryFolder } from '../../../test/builders';
+import { eventually, temporaryFolder } from '../../../test/builders';
 import { forkPoolOptions, reapOrphans, scanTestProcesses, startOrphanWatchdog } from './testPool';
 
 test.each([
@@ -106,7 +106,7 @@ test('a worker that never comes back ends soon after its root was killed', async
   expect(await firstOutput({ stdout })).toBe('node (vitest 4)\n');
   expect(isAlive(workerPid)).toBe(true);
   root.kill('SIGKILL');
-  await vi.waitFor(() => expect(isAlive(workerPid)).toBe(false), { timeout: 5_000 });
+  await eventually(() => isAlive(workerPid)).toBe(false);
 });
 
 function firstOutput({ stdout }: Pick<ChildProcess, 'stdout'>): Promise<string> {

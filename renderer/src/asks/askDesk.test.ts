@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { eventually } from '../../../test/builders';
 import type { Place } from '../frame/place';
 import type { Ask, AskReply } from './ask';
 import { AskDesk } from './askDesk';
@@ -93,7 +94,7 @@ test('a refused answer comes back with the reason', async () => {
   desk.pressKey(1);
   expect(desk.state.get()).toMatchObject({ waiting: [], front: undefined });
   expect(desk.state.get().outcomes.get('first')).toEqual({ kind: 'given', text: 'Allowed' });
-  await expect.poll(front).toBe('first');
+  await eventually(front).toBe('first');
   expect(desk.state.get().outcomes.get('first')).toEqual({
     kind: 'refused',
     reason: 'It was answered elsewhere.',

@@ -51,9 +51,7 @@ test('what a person sets counts at once and after a restart, and what is wrong i
   const next = await openSettings(await startApp({ dataDirectory }));
   expect(await next.evaluate(() => document.documentElement.className)).toBe('dark');
   await next.getByRole('button', { name: 'Workflows' }).click();
-  await expect
-    .poll(() => next.getByRole('textbox', { name: 'With agents in chats' }).inputValue())
-    .toBe('12');
+  await eventually(() => next.getByRole('textbox', { name: 'With agents in chats' }).inputValue()).toBe('12');
   await next.getByRole('button', { name: /back to the usual, 15$/ }).click();
   await eventually(() => stored().sprintMaxTasks).toEqual({});
 });

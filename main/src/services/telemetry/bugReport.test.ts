@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { BUG_REPORT_LIMITS, type BugReportInput } from '../../../../shared/types/bugReport';
-import { temporaryFolder } from '../../../../test/builders';
+import { eventually, temporaryFolder } from '../../../../test/builders';
 import { type ReportingService, reportingService } from '../../../../test/stand-ins/reportingService';
 import { setHostApplication } from '../../utils/hostApplication';
 import { readLogTail } from './diagnostics';
@@ -91,9 +91,9 @@ test('a report written offline arrives after the next start', async () => {
   expect(await (await started()).submitBugReport(report, seen)).toEqual({ delivery: 'queued' });
   service.mood = 200;
   await (await started()).drainQueuedBugReports();
-  await vi.waitFor(() => expect(service.items('feedback')).toHaveLength(1));
+  await eventually(() => service.items('feedback')).toHaveLength(1);
   const queue = join(dataFolder, 'bug-report-queue');
-  await vi.waitFor(() => expect(readdirSync(queue)).toEqual(['queue-v2.json']));
+  await eventually(() => readdirSync(queue)).toEqual(['queue-v2.json']);
 });
 
 test('a report that can neither be sent nor stored is not claimed to be on its way', async () => {

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { temporaryFolder } from '../../../../test/builders';
+import { eventually, temporaryFolder } from '../../../../test/builders';
 import { type ReportingService, reportingService } from '../../../../test/stand-ins/reportingService';
 
 import { loadSentry } from './sentry';
@@ -57,7 +57,7 @@ test('with consent a failure arrives scrubbed and grouped, and a condition of th
     errorClass: 'other',
     errorDigest: '01cebb29',
   });
-  await vi.waitFor(() => expect(service.items('event')).toHaveLength(1));
+  await eventually(() => service.items('event')).toHaveLength(1);
   expect(getRecentErrors()).toHaveLength(2);
   const [event] = service.items('event');
   expect(event).toMatchObject({
@@ -76,11 +76,11 @@ test('what happens while offline is reported by the next start', async () => {
   captureSeamError('a-seam', new Error('offline'));
   const { readQueuedEnvelopeIds } = await import('./envelopeQueue');
   const folder = `${process.env.HALVORAN_DIR}/error-report-queue`;
-  await vi.waitFor(async () => expect(await readQueuedEnvelopeIds(folder)).toHaveLength(1));
+  await eventually(() => readQueuedEnvelopeIds(folder)).toHaveLength(1);
   service.mood = 200;
   await startTelemetry(true);
-  await vi.waitFor(() => expect(service.items('event')).toHaveLength(1));
-  await vi.waitFor(async () => expect(await readQueuedEnvelopeIds(folder)).toEqual([]));
+  await eventually(() => service.items('event')).toHaveLength(1);
+  await eventually(() => readQueuedEnvelopeIds(folder)).toEqual([]);
 });
 
 test('usage events reach the intake without anything about the person', async () => {
@@ -93,7 +93,7 @@ test('usage events reach the intake without anything about the person', async ()
     origin: service.origin,
   });
   analytics.trackEvent('session_resolved', { action: 'merge', had_conflicts: false });
-  await vi.waitFor(() => expect(service.requests).toHaveLength(1));
+  await eventually(() => service.requests).toHaveLength(1);
   const [request] = service.requests;
   expect(request).toMatchObject({ path: '/api/v0/event', headers: { 'app-key': appKey } });
   expect(JSON.parse(request?.body ?? '')).toMatchObject({

@@ -2,7 +2,13 @@ import { callTRPCProcedure } from '@trpc/server';
 import type Database from 'better-sqlite3';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { parseIdeaVerdictMap, type ReviewItemPayload } from '../../../../../shared/types/reviews';
-import { insertRow, insertRun, migratedDatabase, recordingLogger } from '../../../../../test/builders';
+import {
+  eventually,
+  insertRow,
+  insertRun,
+  migratedDatabase,
+  recordingLogger,
+} from '../../../../../test/builders';
 import { ApprovalRouter } from '../../approvalRouter';
 import { QuestionRouter } from '../../questionRouter';
 import { ReviewItemRouter } from '../../reviewItemRouter';
@@ -203,7 +209,7 @@ test('the page answers a question and hears of the next one', async () => {
   const created = (await callTRPCProcedure(call)) as AsyncGenerator;
   const next = created.next();
   const event = { question: open };
-  await vi.waitUntil(() => questionEvents.listenerCount('created') > 0);
+  await eventually(() => questionEvents.listenerCount('created')).toBe(1);
   questionEvents.emit('created', event);
   expect((await next).value).toEqual(event);
   await created.return(undefined);

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { migratedDatabase } from '../../../../../test/builders';
+import { eventually, migratedDatabase } from '../../../../../test/builders';
 import { createContext, type RpcContext } from '../context';
 import { router } from '../procedures';
 import { filesRouter } from './files';
@@ -92,7 +92,7 @@ test('a worktree is watched as long as the page listens', async () => {
   const { sessionGit } = page({ sessionGitOps: { subscribeWorktreeChanges } as never });
   const events = (await sessionGit.onWorktreeChanged({ sessionId: 's1' }))[Symbol.asyncIterator]();
   const first = events.next();
-  await vi.waitFor(() => expect(subscribeWorktreeChanges).toHaveBeenCalledWith({ sessionId: 's1' }, tell));
+  await eventually(() => subscribeWorktreeChanges).toHaveBeenCalledWith({ sessionId: 's1' }, tell);
   tell();
   tell();
   expect([await first, await events.next()]).toEqual([

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { expect, test, vi } from 'vitest';
+import { eventually } from '../../../../../test/builders';
 import { panelEventBus } from '../../panelEventBus';
 import type { PanelCliManager } from '../ai/AbstractAIPanelManager';
 import { ClaudePanelManager } from './claudePanelManager';
@@ -45,7 +46,7 @@ test('every runtime gets the settings of a turn in its own order', async () => {
     void manager.startPanel(panelId, '/tree', 'go', 'ignore');
     void manager.continuePanel(panelId, '/tree', 'on', history, 'opus', true, 'high');
   }
-  await vi.waitFor(() => expect(terminal.calls).toHaveLength(2));
+  await eventually(() => terminal.calls).toHaveLength(2);
   expect(sdk.calls).toEqual([
     ['chat', 's', '/tree', 'go', 'ignore', undefined, undefined, undefined],
     ['chat', 's', '/tree', 'on', stored, 'opus', true, 'high'],

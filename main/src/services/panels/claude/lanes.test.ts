@@ -33,7 +33,7 @@ test('two lanes of a run work at once under its panel, and share what it has', a
   const runId = lane.addRun();
   const keys = [`${runId}:t1`, `${runId}:t2`] as const;
   const turns = keys.map((spawnKey) => lane.run(runId, `work on ${spawnKey}`, { spawnKey }));
-  await vi.waitFor(() => expect(manager.listLiveSpawnKeys(runId)).toEqual(keys), 3_000);
+  await eventually(() => manager.listLiveSpawnKeys(runId)).toEqual(keys);
   await eventually(countProcesses).toBeGreaterThanOrEqual(8); // each lane has its agent, a shell and two commands
   expect(manager.hasActiveRunForId(runId)).toBe(true);
   expect([manager.bundleRefcountBySession.get(runId), manager.trackerRefcountByRunId.get(runId)]).toEqual([
@@ -99,7 +99,7 @@ test.each([
   const loadQuery = vi.fn(() => new Promise<SdkQuery>((resolve) => void (finishLoading = resolve)));
   const lane = await claudeLane(() => 'never', { loadQuery });
   const turns = [lane.chat('go'), lane.chat('on')];
-  await vi.waitFor(() => expect(loadQuery).toHaveBeenCalled());
+  await eventually(() => loadQuery).toHaveBeenCalled();
   expect(lane.manager.hasTurnInFlightForSession(lane.session.id)).toBe(true);
   await stop(lane.manager);
   finishLoading(() => expect.unreachable());

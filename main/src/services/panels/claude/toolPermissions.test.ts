@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { PermissionMode } from '../../../../../shared/types/permissionMode';
 import { type ClaudeLane, claudeLane } from '../../../../../test/agents/claudeLane';
+import { eventually } from '../../../../../test/builders';
 import { answersToolCall, type ScriptedBlock } from '../../../../../test/model/scriptedModel';
 import { type ApprovalRequest, ApprovalRouter } from '../../../orchestrator/approvalRouter';
 import { QuestionRouter } from '../../../orchestrator/questionRouter';
@@ -47,7 +48,7 @@ const write = (file: string): ScriptedBlock[] => [
 ];
 
 async function nextApproval(): Promise<ApprovalRequest> {
-  await vi.waitFor(() => expect(ApprovalRouter.getInstance().getPending()).toHaveLength(1), 4_000);
+  await eventually(() => ApprovalRouter.getInstance().getPending()).toHaveLength(1);
   return ApprovalRouter.getInstance().getPending()[0]!;
 }
 
@@ -89,7 +90,7 @@ test('the agent itself judges by a mode chosen in the middle of its turn, and th
   const written = ['0.txt', '1.txt'].map((name) => existsSync(join(lane.session.worktree_path, name)));
   expect(written).toEqual([true, false]);
   const refusals = lane.db.prepare("SELECT * FROM review_items WHERE blocking = 0 AND kind = 'permission'");
-  await vi.waitFor(() => expect(refusals.all()).toHaveLength(1));
+  await eventually(() => refusals.all()).toHaveLength(1);
   expect(refusals.get()).toMatchObject({
     status: 'pending',
     payload_json: expect.stringContaining('touch 1.txt'),
@@ -110,7 +111,7 @@ test("the user's answer goes back into the agent's question", async () => {
   );
   setMode(lane, 'auto');
   const turn = lane.chat('go');
-  await vi.waitFor(() => expect(QuestionRouter.getInstance().getPending()).toHaveLength(1), 4_000);
+  await eventually(() => QuestionRouter.getInstance().getPending()).toHaveLength(1);
   const [asked] = QuestionRouter.getInstance().getPending();
   expect(asked).toMatchObject({ runId: lane.chatRunId, questions });
   await QuestionRouter.getInstance().respond(asked!.id, { answers: { 'Which approach?': 'TDD' } });
@@ -141,7 +142,7 @@ test("one lane's end leaves what another has asked", async () => {
   const first = lane.run(runId, 'go', { spawnKey: one });
   const card = await nextApproval();
   const second = lane.run(runId, 'go', { spawnKey: other });
-  await vi.waitFor(() => expect(lane.model.requests).toHaveLength(2), 4_000);
+  await eventually(() => lane.model.requests).toHaveLength(2);
   await lane.manager.killProcess(other);
   await second;
   expect(ApprovalRouter.getInstance().getPending()).toEqual([card]);
@@ -164,7 +165,7 @@ test('a question outlives an agent that dies', async () => {
   const lane = await claudeLane(() => [{ type: 'tool', name: 'AskUserQuestion', input: { questions } }]);
   const runId = lane.addRun();
   const turn = lane.run(runId, 'go');
-  await vi.waitFor(() => expect(QuestionRouter.getInstance().getPending()).toHaveLength(1), 4_000);
+  await eventually(() => QuestionRouter.getInstance().getPending()).toHaveLength(1);
   const { stdout } = spawnSync('pgrep', ['-P', String(process.pid), 'claude'], { encoding: 'utf8' });
   process.kill(Number(stdout), 'SIGKILL');
   await expect(turn).rejects.toThrow('SIGKILL');

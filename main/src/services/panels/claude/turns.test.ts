@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { claudeLane } from '../../../../../test/agents/claudeLane';
-import { recordingLogger, temporaryFolder } from '../../../../../test/builders';
+import { eventually, recordingLogger, temporaryFolder } from '../../../../../test/builders';
 import { answersToolCall, type ScriptedBlock } from '../../../../../test/model/scriptedModel';
 import { ModelAvailabilityService } from '../../modelAvailabilityService';
 import { SdkSessionTerminalError } from './claudeCodeManager';
@@ -138,7 +138,7 @@ test.each([
   });
   lane.db.prepare("UPDATE sessions SET permission_mode = 'ignore'").run();
   expect(await lane.chat('begin')).toEqual({ resultText: 'started' });
-  await vi.waitFor(() => expect(lane.model.requests).toHaveLength(3), 3_000); // its own turn is under way
+  await eventually(() => lane.model.requests).toHaveLength(3); // its own turn is under way
   expect(await lane.chat('hello again', { isResume: true })).toEqual({ resultText: expected });
 });
 
@@ -152,7 +152,7 @@ test('a word from outside changes the turn under way, which then ends with its p
   const runId = lane.addRun();
   expect(lane.manager.injectSteering(runId, 'too early')).toBe(false);
   const turn = lane.run(runId, 'go');
-  await vi.waitFor(() => expect(lane.model.requests).toHaveLength(1), 3_000);
+  await eventually(() => lane.model.requests).toHaveLength(1);
   expect(lane.manager.listLiveSpawnKeys(runId)).toEqual([runId]);
   expect(lane.manager.injectSteering(runId, 'take the other road')).toBe(true);
   expect(await turn).toEqual({ resultText: 'the other road' });
@@ -196,7 +196,7 @@ test('stopping a turn ends its tools at once and keeps what was said', async () 
   const lane = await claudeLane(() => bash('echo $$ > pid; exec sleep 60'));
   lane.db.prepare("UPDATE sessions SET permission_mode = 'ignore'").run();
   const turn = lane.chat('go');
-  await vi.waitFor(() => expect(lane.stored(lane.chatRunId).at(-1)?.type).toBe('assistant'), 3_000);
+  await eventually(() => lane.stored(lane.chatRunId).at(-1)?.type).toBe('assistant');
   await lane.manager.abortInFlightTurn('panel');
   expect(await turn).toBeUndefined();
   expect(lane.stored(lane.chatRunId).at(-1)?.type).toBe('result');

@@ -1,7 +1,7 @@
 import type { SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
 import { afterEach, expect, test, vi } from 'vitest';
 import { claudeLane } from '../../../../../test/agents/claudeLane';
-import { insertRow } from '../../../../../test/builders';
+import { eventually, insertRow } from '../../../../../test/builders';
 import type { SdkQuery } from './sdkQuery';
 
 afterEach(() => {
@@ -61,10 +61,10 @@ test('of too many resting processes the one that has rested longest ends, never 
   const { manager, chat } = await claudeLane(() => 'unused', { loadQuery });
   const resting = () => [...manager.sdkRuns.keys()];
   for (const panelId of ['0', '1', '2']) await chat('hello', { panelId });
-  await vi.waitFor(() => expect(resting()).toEqual(['1', '2']));
+  await eventually(resting).toEqual(['1', '2']);
   manager.sdkRuns.get('1')!.turnInFlight = true;
   for (const panelId of ['3', '4']) await chat('hello', { panelId });
-  await vi.waitFor(() => expect(resting()).toEqual(['1', '3', '4']));
+  await eventually(resting).toEqual(['1', '3', '4']);
   expect(manager.sdkRuns.get('1')?.closing).toBe(false);
 });
 
@@ -134,9 +134,9 @@ test('what is typed during a turn follows it as one message', async () => {
     return manager.continuePanel(panelId, lane.session.id, lane.session.worktree_path, text, []);
   });
   await turn;
-  await vi.waitFor(() => expect(lane.events.exit).toHaveLength(2));
+  await eventually(() => lane.events.exit).toHaveLength(2);
   manager.enqueuePanelInput('panel', 'e', 'just after');
   manager.flushPanelInputQueueIfIdle('panel');
-  await vi.waitFor(() => expect(lane.events.exit).toHaveLength(3));
+  await eventually(() => lane.events.exit).toHaveLength(3);
   expect([delivered, manager.panelInputQueues.size]).toEqual([['one\n\ntwo', 'just after'], 0]);
 });

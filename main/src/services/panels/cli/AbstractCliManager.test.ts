@@ -1,9 +1,9 @@
 import { once } from 'node:events';
 import { chmodSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { setAgentProviderAccessResolver } from '../../../../../shared/agents';
-import { isRunning, recordingLogger, temporaryFolder } from '../../../../../test/builders';
+import { eventually, isRunning, recordingLogger, temporaryFolder } from '../../../../../test/builders';
 import { setSeamErrorSink } from '../../../orchestrator/telemetrySink';
 import {
   AbstractCliManager,
@@ -85,7 +85,7 @@ test('an agent in a terminal gets its environment, its input, and leaves no trac
   expect(await exit).toMatchObject({ panelId: 'panel', exitCode: 0 });
   expect(output.join('')).toContain('yes 1 hello');
   expect([notices(output), crashes, manager.isPanelRunning('panel')]).toEqual([[], [], false]);
-  await vi.waitFor(() => expect(manager.cleaned).toEqual(['panel']));
+  await eventually(() => manager.cleaned).toEqual(['panel']);
   expect(() => manager.sendInput('panel', 'x')).toThrow('No Scribe process found for panel panel');
 });
 
@@ -123,7 +123,7 @@ test('a killed agent takes along what it has started, and says nothing about its
     'set -m; (sleep 60 & echo "left $!"); sleep 60 & echo "child $!"; wait',
   );
   await spawn();
-  await vi.waitFor(() => expect(output.join('')).toMatch(/child \d+\r\n/));
+  await eventually(() => output.join('')).toMatch(/child \d+\r\n/);
   const started = [...output.join('').matchAll(/(?:left|child) (\d+)/g)].map(([, pid]) => Number(pid));
   expect(started.map(isRunning)).toEqual([true, true]);
   await manager.killProcess('panel');
