@@ -88,8 +88,10 @@ test('two changes of one state at the same moment both count', async () => {
   expect(db.getPanel(id)?.state.customState).toEqual(customState);
 });
 
-test('an unknown panel is reported and changes nothing', async () => {
+test('an unknown panel or session is reported and changes nothing', async () => {
   const { sessionId, panels, pushes, logger } = sessionWithPanels();
+  const lost = panels.createPanel({ sessionId: 'ghost', type: 'terminal' });
+  await expect(lost).rejects.toThrow('Session ghost not found');
   await panels.updatePanel('ghost', { title: 'Boo' });
   await panels.deletePanel('ghost');
   await panels.setActivePanel(sessionId, 'ghost');

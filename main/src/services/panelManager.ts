@@ -48,6 +48,7 @@ export class PanelManager {
   /** The new panel becomes its session's active one. */
   async createPanel(request: CreatePanelRequest): Promise<ToolPanel> {
     const { sessionId, type, title, initialState = {}, metadata, substrate } = request;
+    if (!this.deps.db.getSession(sessionId)) throw new Error(`Session ${sessionId} not found`);
     const now = new Date().toISOString();
     const panel: ToolPanel = {
       id: randomUUID(),

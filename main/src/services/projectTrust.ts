@@ -1,5 +1,5 @@
-import { isAbsolute, relative } from 'node:path';
 import type { DatabaseService, Project } from '../database';
+import { isWithin } from '../utils/isWithin';
 
 type TrustRecords = Pick<DatabaseService, 'getSessionByWorktreePath' | 'getProject' | 'getAllProjects'>;
 
@@ -12,10 +12,5 @@ function findOwner(records: TrustRecords, folder: string): Project | undefined {
   const session = records.getSessionByWorktreePath(folder);
   if (session) return records.getProject(session.project_id);
   const projects = records.getAllProjects();
-  return projects.find(({ path }) => path === folder) ?? projects.find(({ path }) => contains(path, folder));
-}
-
-function contains(parent: string, folder: string): boolean {
-  const way = relative(parent, folder);
-  return !way.startsWith('..') && !isAbsolute(way);
+  return projects.find(({ path }) => path === folder) ?? projects.find(({ path }) => isWithin(folder, path));
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { bareModelId } from '../../../../../shared/agents';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
@@ -8,6 +8,7 @@ import {
   resolveRunEffectiveAgents,
 } from '../../../orchestrator/agents';
 import { errorMessage } from '../../../utils/errorMessage';
+import { writeOwnFile } from '../../../utils/writeOwnFile';
 import { isModelUsable } from '../../modelAvailabilityService';
 
 /**
@@ -29,7 +30,7 @@ export function installAgentOverlay(
     const folder = join(worktreePath, '.claude/agents');
     mkdirSync(folder, { recursive: true });
     for (const agent of agents) {
-      writeFileSync(join(folder, `halvoran-${agent.agentKey}.md`), documentOf(agent));
+      writeOwnFile(join(folder, `halvoran-${agent.agentKey}.md`), documentOf(agent));
     }
     logger.debug('[AgentOverlay] installed effective agent overlay', {
       worktreePath,

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { WORKFLOW_DEFINITIONS } from '../../../../../shared/workflows/builtInDefinitions';
@@ -59,6 +59,18 @@ test('an edited agent reaches the next worktree, and without the edit the shippe
   await overrides.applyChange(1, { op: 'reset', agentKey: 'implement' });
   await install();
   expect(read('agents', 'halvoran-implement.md')).toBe(loadBuiltInAgents().get('implement')?.rawContent);
+});
+
+test('a link that a repository has in the place of an agent leads nowhere', async () => {
+  const db = migratedDatabase();
+  const worktree = temporaryFolder();
+  const outside = join(temporaryFolder(), 'notes.md');
+  writeFileSync(outside, 'Mine.');
+  mkdirSync(join(worktree, '.claude/agents'), { recursive: true });
+  symlinkSync(outside, join(worktree, '.claude/agents/halvoran-implement.md'));
+  await installWorkflowBundle(db, writer, insertRun(db), worktree, logger);
+  expect(readFileSync(outside, 'utf8')).toBe('Mine.');
+  expect(readFileSync(join(worktree, '.claude/agents/halvoran-implement.md'), 'utf8')).not.toBe('Mine.');
 });
 
 test('a terminal gets a script for the stages before the gate, from the definition of its run', async () => {

@@ -1,10 +1,11 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { HALVORAN_MCP_SERVER_NAME } from '../../../../../../shared/agents/agentToolNames';
 import type { LoggerLike } from '../../../../../../shared/types/seams';
 import { ORCH_TOKEN_ENV_VAR } from '../../../../orchestrator/orchTokenRegistry';
 import { getHalvoranSubdirectory } from '../../../../utils/halvoranDirectory';
 import { findScriptRuntimeExecutable, runAsScriptRuntimeGuardEnv } from '../../../../utils/scriptRuntime';
+import { writeOwnFile } from '../../../../utils/writeOwnFile';
 import { ensureGitExcludeEntries } from '../../../gitExclude';
 import { halvoranMcpServer } from '../mcpServers';
 
@@ -40,7 +41,7 @@ export class InteractiveMcpEnabler {
     const mcpServers = { [HALVORAN_MCP_SERVER_NAME]: halvoranMcpServer({ interpreter, script, env }) };
     const path = this.configPath(place);
     mkdirSync(dirname(path), { recursive: true });
-    writeFileSync(path, JSON.stringify({ mcpServers }, null, 2));
+    writeOwnFile(path, JSON.stringify({ mcpServers }, null, 2));
   }
 
   has(place: ToolServerPlace): boolean {
