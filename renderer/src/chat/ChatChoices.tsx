@@ -1,7 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { ChevronDown } from 'lucide-react';
 import type { EffortLevel } from '../../../shared/agents/effort';
-import { runModelLabel } from '../../../shared/agents/models';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import { runtimeSupportsEffort } from '../../../shared/agents/runtimes';
 import type { ToolPanel } from '../../../shared/types/panels';
@@ -12,8 +11,9 @@ import { openEnvelope } from '../data/answers';
 import { queryClient } from '../data/queryClient';
 import { useSettings } from '../data/useSettings';
 import { ChoiceList, type ChoiceListProps } from '../overlays/ChoiceMenu';
-import { AUTO, effortChoices, PERMISSION_CHOICES, useModelChoices } from '../sessions/agentChoices';
+import { AUTO, effortChoices, PERMISSION_CHOICES } from '../sessions/agentChoices';
 import { setPermissionMode } from '../sessions/sessionChanges';
+import { useModels } from '../settings/modelChoices';
 
 /** Who answers, how hard it thinks and what it may do. They count from the next turn on. */
 export function ChatChoices({ session, panel }: { session: Session; panel: ToolPanel }) {
@@ -26,14 +26,13 @@ export function ChatChoices({ session, panel }: { session: Session; panel: ToolP
     'effort',
     async () => openEnvelope(await window.desktopApi.claudePanels.getEffort(panel.id)) ?? AUTO,
   );
-  const models = useModelChoices(provider);
+  const models = useModels(provider, model.value ?? AUTO);
   const efforts = runtimeSupportsEffort(agentRuntime) ? effortChoices(provider) : [];
   const inherited = useSettings()?.defaultAgentPermissionMode ?? 'default';
   const permission = isPermissionMode(session.agentPermissionMode) ? session.agentPermissionMode : inherited;
 
   const name = AGENT_PROVIDER_LABELS[provider];
-  const modelName =
-    models.find(({ id }) => id === model.value)?.label ?? runModelLabel(model.value, provider);
+  const modelName = models.find(({ id }) => id === model.value)?.label;
   return (
     <>
       <Choice

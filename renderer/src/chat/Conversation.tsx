@@ -86,6 +86,7 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
   const lastItem = items.at(-1);
   return (
     <>
+      <Finder panelId={panel.id} rows={rows} list={virtualizer} />
       <div
         className="chat"
         role="log"
@@ -117,7 +118,6 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
         <div style={{ height: virtualizer.getTotalSize() - (last?.end ?? 0) }} />
       </div>
       <NewBelow rows={rows} virtualizer={virtualizer} />
-      <Finder panelId={panel.id} rows={rows} list={virtualizer} />
     </>
   );
 }

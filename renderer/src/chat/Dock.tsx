@@ -14,7 +14,7 @@ import { goTo } from '../frame/journey';
 import { attempt } from '../overlays/toastMessages';
 import { stopSession } from '../sessions/sessionChanges';
 import { AttachedFiles, FileInput } from './AttachedFiles';
-import { withFiles } from './attachments';
+import { splitMessage, withFiles } from './attachments';
 import { ChatChoices } from './ChatChoices';
 import { contextUsage, isAtWork } from './panelState';
 import { interruptAndSend, openChat, sendToChat } from './sending';
@@ -40,16 +40,20 @@ export function Dock({ session, panel }: { session: Session; panel: ToolPanel })
   const isOn = resolveAgentProviderAccess(useSettings()?.agentProviderAccess)[session.agentProvider];
   const usage = contextUsage(panel);
 
+  const edit = (message: string) => {
+    const { text, paths } = splitMessage(message);
+    write(text);
+    files.put(paths);
+  };
   const send = async (deliver: (text: string) => Promise<unknown>) => {
-    const text = withFiles(draft, files.paths);
+    const message = withFiles(draft, files.paths);
     setRefusal(undefined);
-    write('');
-    files.clear();
+    edit('');
     try {
-      await deliver(text);
+      await deliver(message);
     } catch (error) {
       setRefusal(reasonOf(error));
-      write(draft); // nothing is lost
+      edit(message); // nothing is lost
     }
     await queue.readAgain();
   };
@@ -94,7 +98,7 @@ export function Dock({ session, panel }: { session: Session; panel: ToolPanel })
           onAttach={() => fileInput.current?.click()}
           onEditQueued={() => {
             const last = queue.messages.at(-1);
-            if (last) void takeBack(last.id).then((text) => text && write(text));
+            if (last) void takeBack(last.id).then((message) => message && edit(message));
           }}
           choices={<ChatChoices session={session} panel={panel} />}
           meter={

@@ -72,7 +72,7 @@ function OpenFinder({ panelId, rows, list, onClose }: FinderProps & { onClose: (
     event.stopPropagation();
   };
   return (
-    <search className="finder" onKeyDown={pressKey}>
+    <search className="find" onKeyDown={pressKey}>
       <Field
         autoFocus
         label="Find in this conversation"

@@ -15,4 +15,12 @@ export function splitMessage(message: string): { text: string; paths: string[] }
   return { text: message.slice(0, at), paths: lines.map((line) => line.slice(2)) };
 }
 
-export const fileNameOf = (path: string): string => path.split(/[\\/]/).pop() ?? path;
+/** The made-up names of what was pasted. */
+const PASTED = /^(?:text_)?\d{13}_\w{7}\.(\w+)$/;
+
+export function fileNameOf(path: string): string {
+  const name = path.split(/[\\/]/).pop() ?? path;
+  const [, extension] = PASTED.exec(name) ?? [];
+  if (!extension) return name;
+  return extension === 'txt' ? 'pasted text' : 'pasted picture';
+}

@@ -1,5 +1,5 @@
 import type { ClipboardEvent } from 'react';
-import { useDraft } from '../data/useDraft';
+import { draftOf, useDraft } from '../data/useDraft';
 import { attempt } from '../overlays/toastMessages';
 
 /** Longer texts become a file, which the agent reads when it needs it. */
@@ -9,23 +9,29 @@ export interface Attachments {
   paths: readonly string[];
   add: (files: readonly File[]) => void;
   remove: (path: string) => void;
-  clear: () => void;
+  /** Instead of those that are there. */
+  put: (paths: readonly string[]) => void;
   /** Takes pictures and long texts; everything else is pasted as usual. */
   onPaste: (event: ClipboardEvent) => void;
 }
 
 /** Files that go with the next message. Like its text, they survive closing the window. `ownerId` keeps copies. */
 export function useAttachments(draftKey: string, ownerId: string): Attachments {
-  const [stored, store] = useDraft(`${draftKey}:files`);
-  const paths = stored.split('\n').filter(Boolean);
-  const append = async (added: Promise<readonly string[]>) => store([...paths, ...(await added)].join('\n'));
+  const key = `${draftKey}:files`;
+  const [stored, store] = useDraft(key);
+  const paths = toPaths(stored);
+  const put = (next: readonly string[]) => store(next.join('\n'));
+  const append = async (added: Promise<readonly string[]>) => {
+    const saved = await added;
+    put([...toPaths(draftOf(key).get()), ...saved]); // others may have come meanwhile
+  };
 
   const add = (files: readonly File[]) => void attempt(() => append(pathsOf(files, ownerId)));
   return {
     paths,
     add,
-    remove: (path) => store(paths.filter((kept) => kept !== path).join('\n')),
-    clear: () => store(''),
+    remove: (path) => put(paths.filter((kept) => kept !== path)),
+    put,
     onPaste: (event) => {
       const { files } = event.clipboardData;
       const text = event.clipboardData.getData('text/plain');
@@ -38,16 +44,18 @@ export function useAttachments(draftKey: string, ownerId: string): Attachments {
   };
 }
 
+const toPaths = (stored: string): string[] => stored.split('\n').filter(Boolean);
+
 /** Where the files lie. What lies nowhere, such as a picture from the clipboard, is written down first. */
 async function pathsOf(files: readonly File[], ownerId: string): Promise<string[]> {
   const { desktopApi } = window;
-  const known = await Promise.all(files.map((file) => desktopApi.getPathOfFile(file)));
-  const homeless = files.filter((_, index) => !known[index]);
+  const known = await Promise.all(files.map((file) => desktopApi.getPathOfFile(file).catch(() => undefined)));
+  const homeless = files.filter((_, index) => known[index] === undefined);
   const images = await Promise.all(
     homeless.map(async (file) => ({ name: file.name, type: file.type, dataUrl: await readAsDataUrl(file) })),
   );
   const written = images.length > 0 ? await desktopApi.sessions.saveImages(ownerId, images) : [];
-  return known.map((path) => path || written.shift()).filter((path) => path !== undefined);
+  return known.map((path) => path ?? written.shift()).filter((path) => path !== undefined);
 }
 
 function readAsDataUrl(file: File): Promise<string> {

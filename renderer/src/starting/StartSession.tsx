@@ -12,7 +12,8 @@ import { goTo } from '../frame/journey';
 import { START_DRAFT } from '../frame/startDraft';
 import { addProjectAction } from '../projects/ProjectMenu';
 import { useCurrentProject } from '../projects/projects';
-import { effortChoices, PERMISSION_CHOICES, useModelChoices } from '../sessions/agentChoices';
+import { effortChoices, PERMISSION_CHOICES } from '../sessions/agentChoices';
+import { useModels } from '../settings/modelChoices';
 import { startSession } from './startSession';
 import { useAgentChoices, useStartChoices, useWorkplaces } from './useStartChoices';
 
@@ -37,13 +38,14 @@ export function StartSession() {
     isStarting.set(false);
     setRefusal(undefined);
     write('');
-    files.clear();
+    files.put([]);
     try {
       const item = await startSession({ ...choices, projectId: project.id }, withFiles(draft, files.paths));
       forgetChoices();
       if (!staysHere) goTo({ view: 'session', item });
     } catch (error) {
       write(draft); // nothing is lost
+      files.put(files.paths);
       setRefusal(reasonOf(error));
       isStarting.set(true);
     }
@@ -81,7 +83,7 @@ export function StartSession() {
           />
           <StartOption
             label="Model"
-            choices={useModelChoices(provider)}
+            choices={useModels(provider, choices.model)}
             value={choices.model}
             onChange={(model) => choose({ model })}
           />

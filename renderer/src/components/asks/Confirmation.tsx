@@ -37,7 +37,7 @@ export function Confirmation(props: ConfirmationProps) {
             <Button look="main" isSmall onClick={onConfirm}>
               {confirm}
             </Button>
-            <Button isSmall onClick={onKeep}>
+            <Button isSmall autoFocus onClick={onKeep}>
               {keep}
             </Button>
           </div>
