@@ -1,5 +1,6 @@
 /** What the stored row of a session says, in the words of the page. */
 import type { Session, ShownSessionStatus } from '../../../shared/types/session';
+import { parseStringArrayColumn } from '../../../shared/utils/parseStringArrayColumn';
 import { withoutAbsent } from '../../../shared/utils/withoutAbsent';
 import type { SessionStatus } from '../../../shared/workflows/sessionStateMachine';
 import type { DbSession } from '../database';
@@ -85,16 +86,6 @@ const STORED_STATUS: Record<ShownSessionStatus, SessionStatus> = {
 /** None of them is stored as "completed": whoever rests a session that way writes the row itself. */
 export function mapSessionStatusToDbStatus(status: string): SessionStatus {
   return Object.hasOwn(STORED_STATUS, status) ? STORED_STATUS[status as ShownSessionStatus] : 'stopped';
-}
-
-/** The texts of a JSON list; nothing when the column holds anything else. */
-export function parseStringArrayColumn(json: string | null | undefined): string[] | undefined {
-  try {
-    const value: unknown = JSON.parse(json || 'null');
-    return Array.isArray(value) ? value.filter((member) => typeof member === 'string') : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 function toIso(stored: string): string {

@@ -8,7 +8,7 @@ import {
   isCliTool,
 } from '../../../../shared/agents';
 import type { AgentSource } from '../../../../shared/types/agentCatalogue';
-import { parsedJson } from '../../../../shared/utils/parsedJson';
+import { parseStringArrayColumn } from '../../../../shared/utils/parseStringArrayColumn';
 import { withoutAbsent } from '../../../../shared/utils/withoutAbsent';
 import type { AgentOverrideRow } from './agentOverrideTable';
 import type { AgentCatalogue, BuiltInAgent } from './builtInAgents';
@@ -64,16 +64,11 @@ function fieldsOf(row: AgentOverrideRow): Omit<EffectiveAgent, 'role' | 'source'
     name: `halvoran-${row.agent_key}`,
     description: row.description,
     systemPrompt: row.system_prompt,
-    tools: storedTexts(row.tools_json).filter(isCliTool),
+    tools: (parseStringArrayColumn(row.tools_json) ?? []).filter(isCliTool),
     model: isAgentModelAlias(row.model) ? row.model : null,
-    enabledMcps: storedTexts(row.enabled_mcps_json),
+    enabledMcps: parseStringArrayColumn(row.enabled_mcps_json) ?? [],
     runtime: isAgentRuntime(row.runtime) ? row.runtime : undefined,
     providerModel,
     codexModel: providerModel,
   });
-}
-
-function storedTexts(json: string | undefined): string[] {
-  const stored = parsedJson(json);
-  return Array.isArray(stored) ? stored.filter((item) => typeof item === 'string') : [];
 }

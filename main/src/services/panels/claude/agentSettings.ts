@@ -2,13 +2,14 @@ import { applyModelAvailabilityFallback } from '../../../../../shared/agents';
 import { isPermissionMode, type PermissionMode } from '../../../../../shared/types/permissionMode';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
 import { DEFAULT_PERMISSION_MODE } from '../../../../../shared/types/sessionDefaults';
+import { parseStringArrayColumn } from '../../../../../shared/utils/parseStringArrayColumn';
 import type { DbSession, Project } from '../../../database';
 import type { ConfigManager } from '../../configManager';
 import { isModelUsable } from '../../modelAvailabilityService';
 import { resolveAgentModelAlias } from '../agentModelContext';
 import type { CliSessionRegistry } from '../cli/AbstractCliManager';
 import type { ClaudeCollaborators } from './claudeCollaborators';
-import { McpConfigFiles, type McpServers, parseNames, userMcpServers } from './mcpServers';
+import { McpConfigFiles, type McpServers, userMcpServers } from './mcpServers';
 import { composeSystemPromptAppend } from './sdkOptions';
 import { ownerSessionOf, storedPermissions } from './sessionPermissions';
 
@@ -80,12 +81,14 @@ export class AgentSettings {
   }
 
   resolveSessionDisabledMcps(sessionId: string): string[] {
-    return parseNames(this.deps.sessions.getDbSession(sessionId)?.disabled_mcp_servers_json) ?? [];
+    return (
+      parseStringArrayColumn(this.deps.sessions.getDbSession(sessionId)?.disabled_mcp_servers_json) ?? []
+    );
   }
 
   /** Undefined when the session has made no selection, or none that can be read. */
   resolveSessionEnabledPlugins(sessionId: string): string[] | undefined {
-    return parseNames(this.deps.sessions.getDbSession(sessionId)?.enabled_plugins_json);
+    return parseStringArrayColumn(this.deps.sessions.getDbSession(sessionId)?.enabled_plugins_json);
   }
 
   userMcpServers(sessionId: string): McpServers {

@@ -9,7 +9,6 @@ import type { McpServerConfig, Options } from '@anthropic-ai/claude-agent-sdk';
 import { HALVORAN_MCP_SERVER_NAME } from '../../../../../shared/agents/agentToolNames';
 import type { LoggerLike } from '../../../../../shared/types/seams';
 import { isRecord } from '../../../../../shared/utils/isRecord';
-import { parsedJson } from '../../../../../shared/utils/parsedJson';
 
 export const MCP_CONFIG_CACHE_MAX = 64;
 
@@ -110,12 +109,6 @@ export function mcpDenyListSdkGuards(
   const names = switchedOff(disabled);
   if (names.length === 0) return {};
   return { strictMcpConfig: true, disallowedTools: names.map((name) => `mcp__${name}`) };
-}
-
-/** A list of names in a JSON column; undefined when it is none. */
-export function parseNames(json: string | null | undefined): string[] | undefined {
-  const value = parsedJson(json);
-  return Array.isArray(value) ? value.filter((name) => typeof name === 'string') : undefined;
 }
 
 function switchedOff(disabled: readonly string[]): string[] {
