@@ -20,6 +20,8 @@ export interface ReportingService {
   requests: ReceivedRequest[];
   /** The payloads of all items that arrived, by type: "event", "feedback", "attachment". */
   items(type: string): unknown[];
+  /** Breaks the connections that are open. */
+  hangUp(): void;
 }
 
 /** Takes error reports and usage events on this computer. Gone with the test. */
@@ -49,6 +51,7 @@ export async function reportingService(): Promise<ReportingService> {
       requests
         .flatMap(({ body }) => itemsOf(body))
         .flatMap((item) => (item.type === type ? [item.payload] : [])),
+    hangUp: () => server.closeAllConnections(),
   };
   return service;
 }

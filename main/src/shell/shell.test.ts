@@ -33,7 +33,11 @@ beforeAll(async () => {
     refusal: (channel) => new Error(`refused ${channel}`),
   });
 });
-afterAll(() => window.close());
+afterAll(async () => {
+  const ended = new Promise<void>((resolve) => shell.app.on('allWindowsClosed', () => resolve()));
+  window.close();
+  await ended; // until then the browser writes files
+});
 
 function handle(channel: string, handler: (event: MessageEvent, ...args: never[]) => unknown): void {
   shell.messaging.handle(channel, handler);

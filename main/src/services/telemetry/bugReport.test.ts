@@ -6,6 +6,7 @@ import { eventually, temporaryFolder } from '../../../../test/builders';
 import { type ReportingService, reportingService } from '../../../../test/stand-ins/reportingService';
 import { setHostApplication } from '../../utils/hostApplication';
 import { readLogTail } from './diagnostics';
+import { readQueuedEnvelopeIds } from './envelopeQueue';
 import { loadSentry } from './sentry';
 
 let service: ReportingService;
@@ -77,13 +78,17 @@ test('a report arrives with what its writer has seen, and nothing else', async (
   expect(log).toBe('line 1\nline 2');
 });
 
-test.each([
-  ['is refused', 403, { delivery: 'failed', error: 'The reporting service rejected the report (HTTP 403).' }],
-  ['hangs', 'silent', { delivery: 'queued' }],
-] as const)('a report that %s', async (_, mood, result) => {
-  service.mood = mood;
-  const { submitBugReport } = await started();
-  expect(await submitBugReport(report, seen, 300)).toEqual(result);
+test('a report that is refused has failed', async () => {
+  service.mood = 403;
+  const error = 'The reporting service rejected the report (HTTP 403).';
+  expect(await (await started()).submitBugReport(report, seen)).toEqual({ delivery: 'failed', error });
+});
+
+test('nobody waits long for a service that hangs, and the report is kept', async () => {
+  service.mood = 'silent';
+  expect(await (await started()).submitBugReport(report, seen, 300)).toEqual({ delivery: 'queued' });
+  service.hangUp();
+  await eventually(() => readQueuedEnvelopeIds(join(dataFolder, 'bug-report-queue'))).toHaveLength(1);
 });
 
 test('a report written offline arrives after the next start', async () => {
