@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events';
 import { type AgentProvider, providerForRuntime, providerForRuntimeValue } from '../../../shared/agents';
 import type { LoggerLike } from '../../../shared/types/seams';
 import { emitGuarded } from '../orchestrator/rpc/events';
+import { TextTail } from '../utils/textTail';
 import {
   FALLBACK_LANE,
   LANE_WIRING,
@@ -21,7 +22,6 @@ import type {
   CliSpawnOutcome,
   PtyOutputEvent,
 } from './panels/cli/AbstractCliManager';
-import { TextTail } from './terminals/textTail';
 
 export {
   FALLBACK_LANE,

@@ -5,7 +5,6 @@
  *   shellOps.ts       what the page may do with both
  *   shellProcess.ts   starts the user's shell and finds out where it works
  *   typedCommands.ts  makes command lines of key presses
- *   textTail.ts       the end of what was printed
  *
  * The terminals of agents are not here; each runtime has its own.
  */

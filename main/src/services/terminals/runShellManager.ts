@@ -1,4 +1,5 @@
 import type { LoggerLike } from '../../../../shared/types/seams';
+import { TextTail } from '../../utils/textTail';
 import {
   endShell,
   type OwnedShell,
@@ -6,7 +7,6 @@ import {
   type SpawnTerminal,
   spawnShell,
 } from './shellProcess';
-import { TextTail } from './textTail';
 
 /** Characters that a view gets when it attaches to a shell that runs already. */
 const BACKLOG_LIMIT = 256_000;

@@ -4,6 +4,7 @@ import type { LoggerLike } from '../../../../shared/types/seams';
 import { type PushToPage, pushToPage } from '../../pushToPage';
 import { inBackground } from '../../utils/background';
 import { CoalescedWrite } from '../../utils/coalescedWrite';
+import { TextTail } from '../../utils/textTail';
 import { type PanelManager, panelManager } from '../panelManager';
 import {
   currentFolderOf,
@@ -15,7 +16,6 @@ import {
   type SpawnTerminal,
   spawnShell,
 } from './shellProcess';
-import { TextTail } from './textTail';
 import { TypedCommands } from './typedCommands';
 
 /** Characters, escape sequences included. */

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { TextTail } from './textTail';
 import { TypedCommands } from './typedCommands';
 
 /** Keys and prints in turn, beginning with keys. */
@@ -28,12 +27,4 @@ test.each<[string, turns: string[], commands: string[]]>([
   ['a password shown as stars', ['hunter2\r', '*******\r\n'], []],
 ])('what becomes of %s', (_, turns, commands) => {
   expect(commandsOf(...turns)).toEqual(commands);
-});
-
-test('of a long text the last characters stay', () => {
-  const tail = new TextTail(5);
-  for (const letter of 'abcdefghijklmnop') tail.append(letter);
-  expect(tail.toString()).toBe('lmnop');
-  tail.append('0123456789');
-  expect(tail.toString()).toBe('56789');
 });

@@ -17,6 +17,7 @@ import { findScriptRuntimeExecutable } from '../../../utils/scriptRuntime';
 import { getShellPath } from '../../../utils/shellPath';
 import { type Environment, stampSpawnMarker } from '../../../utils/spawnMarker';
 import { endStrays } from '../../../utils/strayProcesses';
+import { TextTail } from '../../../utils/textTail';
 import type { ConfigManager } from '../../configManager';
 import type {
   CliAvailability,
@@ -169,9 +170,9 @@ export abstract class AbstractCliManager<
   }
 
   setupProcessHandlers(agent: PtyHandle, panelId: string, sessionId: string): void {
-    let tail = '';
+    const tail = new TextTail(OUTPUT_TAIL);
     agent.onData((chunk) => {
-      tail = (tail + chunk).slice(-OUTPUT_TAIL);
+      tail.append(chunk);
       for (const event of this.parseCliOutput(chunk, panelId, sessionId)) this.tell('output', event);
     });
     agent.onExit((exit) => {
@@ -182,7 +183,7 @@ export abstract class AbstractCliManager<
         this.finishExit(agent, panelId, sessionId, {
           exitCode: exitCodeOf(exit),
           signal: signal || null,
-          tail,
+          tail: tail.toString(),
         }),
       );
     });
