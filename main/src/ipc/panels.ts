@@ -58,7 +58,10 @@ export function registerPanelHandlers(messaging: Pick<Messaging, 'handle'>, deps
         if (panel.metadata.permanent) return refuse('This panel cannot be closed');
         const session = sessionManager.getDbSession(panel.sessionId);
         if (session) await deps.stopSessionAgents(session, [panel]);
-        await deps.panelStoppers[panel.type]?.(panelId);
+        // Begins at once, but a tab need not stay until all that ran in it has ended.
+        inBackground(`[IPC] Ending what ran in ${panelId}`, logger, () =>
+          deps.panelStoppers[panel.type]?.(panelId),
+        );
         await panelManager.deletePanel(panelId);
         return { success: true };
       }),
