@@ -49,7 +49,15 @@ test('a person starts an agent, allows what it asks for and says more meanwhile,
 
   await page.reload();
   await eventually(() => rows(page)).toEqual(conversation);
-  expect(await open(page).locator('.composer-in textarea').inputValue()).toBe('And the');
+  const field = open(page).locator('.composer-in textarea');
+  expect(await field.inputValue()).toBe('And the');
+
+  await field.evaluate((element) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(['leaves'], 'tea.png', { type: 'image/png' }));
+    element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+  });
+  await page.getByText('pasted picture').waitFor();
 });
 
 test('a long conversation opens at its end, and finds what was said at its beginning', async () => {

@@ -17,7 +17,7 @@ import { AttachedFiles, FileInput } from './AttachedFiles';
 import { splitMessage, withFiles } from './attachments';
 import { ChatChoices } from './ChatChoices';
 import { contextUsage, isAtWork } from './panelState';
-import { interruptAndSend, openChat, sendToChat } from './sending';
+import { draftKeyOf, interruptAndSend, openChat, sendToChat } from './sending';
 import { useAttachments } from './useAttachments';
 import { useFileNames } from './useFileNames';
 import { useQueue } from './useQueue';
@@ -25,7 +25,7 @@ import { useReadyToType } from './useReadyToType';
 
 /** Where the person writes to the agent, with what still waits for it. */
 export function Dock({ session, panel }: { session: Session; panel: ToolPanel }) {
-  const key = `chat:${panel.id}`;
+  const key = draftKeyOf(panel.id);
   const [draft, write] = useDraft(key);
   const files = useAttachments(key, session.id);
   const queue = useQueue(panel.id);

@@ -4,6 +4,9 @@ import type { Session } from '../../../shared/types/session';
 import { openEnvelope } from '../data/answers';
 import { readPanels } from '../sessions/panels';
 
+/** Under which the page keeps what the person is writing there. */
+export const draftKeyOf = (panelId: string): string => `chat:${panelId}`;
+
 /** The agent gets it now or, while it is at work, when its turn is over. Rejects when nobody will read it. */
 export async function sendToChat(panelId: string, text: string): Promise<MessageDelivery> {
   const pendingId = crypto.randomUUID();

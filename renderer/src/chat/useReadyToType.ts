@@ -9,7 +9,11 @@ export function useReadyToType(field: RefObject<HTMLElement | null>, isAsked: bo
   const isVisible = useContext(PaceContext) === 'frame';
   useEffect(() => {
     const focused = document.activeElement;
-    const isFree = !focused || focused === document.body || focused.closest('.rail') !== null;
+    const isFree =
+      !focused ||
+      focused === document.body ||
+      focused.closest('.rail') !== null ||
+      !focused.checkVisibility(); // it stood on the screen or tab before
     if (isVisible && !isAsked && isFree) field.current?.focus();
     // Only on arriving: an answer that was given meanwhile moves nothing.
     // oxlint-disable-next-line react/exhaustive-deps

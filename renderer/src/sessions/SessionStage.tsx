@@ -112,7 +112,7 @@ function KeptSheets({ session, tabs, open, actions }: SheetsProps) {
 function TabSheet({ session, tab, actions }: { session: Session; tab: OpenTab; actions: readonly Action[] }) {
   if ('view' in tab) return <tab.view.Stage session={session} />;
   const { panel } = tab;
-  if (panel.type === 'terminal') return <TerminalSheet panel={panel} />;
+  if (panel.type === 'terminal') return <TerminalSheet session={session} panel={panel} />;
   if (panel.type === 'logs') return <LogsSheet session={session} panel={panel} />;
   const review: Action = {
     id: 'session.review',

@@ -14,6 +14,7 @@ import { paints } from '../data/paintSchedule';
 import { Sheet } from '../frame/Sheet';
 import { attempt } from '../overlays/toastMessages';
 import { type LogLine, withOutput } from './logLines';
+import { SelectedLines } from './SelectedLines';
 import { ToolHead } from './ToolHead';
 
 const LINE_PX = 19;
@@ -24,6 +25,7 @@ export function LogsSheet({ session, panel }: { session: Session; panel: ToolPan
   const state = panel.state.customState as Partial<LogsPanelState>;
   const lines = useLogLines(panel, state.startTime);
   const [filter, setFilter] = useState<'all' | 'problems'>('all');
+  const [selected, setSelected] = useState('');
   const problems = lines.filter(({ isProblem }) => isProblem);
   const { projects } = window.desktopApi;
   return (
@@ -75,19 +77,35 @@ export function LogsSheet({ session, panel }: { session: Session; panel: ToolPan
           )}
         </ToolHead>
       }
+      foot={<SelectedLines session={session} text={selected} />}
     >
-      <Lines lines={filter === 'all' ? lines : problems} />
+      <Lines lines={filter === 'all' ? lines : problems} onSelect={setSelected} />
     </Sheet>
   );
 }
 
 const TO_THE_SECOND = new Intl.DateTimeFormat('en-GB', { timeStyle: 'medium' });
 
-function Lines({ lines }: { lines: readonly LogLine[] }) {
+interface LinesProps {
+  lines: readonly LogLine[];
+  /** Tells what the person has marked. */
+  onSelect: (text: string) => void;
+}
+
+function Lines({ lines, onSelect }: LinesProps) {
   const scroller = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const tell = () => {
+      const selection = getSelection();
+      const isHere = scroller.current?.contains(selection?.anchorNode ?? null);
+      onSelect(isHere ? String(selection) : '');
+    };
+    document.addEventListener('selectionchange', tell);
+    return () => document.removeEventListener('selectionchange', tell);
+  }, [onSelect]);
   // oxlint-disable-next-line react/incompatible-library -- the page is built without React's compiler
   const list = useVirtualizer({
-    count: lines.length,
+    count: lines.at(-1)?.text === '' ? lines.length - 1 : lines.length, // the next line has not begun
     getScrollElement: () => scroller.current,
     getItemKey: (index) => lines[index]?.id ?? index,
     estimateSize: () => LINE_PX,

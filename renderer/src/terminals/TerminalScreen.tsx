@@ -15,10 +15,12 @@ interface TerminalScreenProps {
   source: TerminalSource;
   /** For whoever wants to empty it. */
   terminalRef?: RefObject<Terminal | null>;
+  /** Tells what the person has marked. Must stay the same, too. */
+  onSelect?: (text: string) => void;
 }
 
 /** A live terminal. `source` must stay the same as long as the terminal does. */
-export function TerminalScreen({ label, source, terminalRef }: TerminalScreenProps) {
+export function TerminalScreen({ label, source, terminalRef, onSelect }: TerminalScreenProps) {
   const place = useRef<HTMLDivElement>(null);
   const terminal = useRef<Terminal>(null);
   const isVisible = useContext(PaceContext) === 'frame';
@@ -46,6 +48,7 @@ export function TerminalScreen({ label, source, terminalRef }: TerminalScreenPro
     const resizing = new ResizeObserver(fit);
     resizing.observe(element);
     created.onData((data) => void source.write(data).catch(() => {}));
+    if (onSelect) created.onSelectionChange(() => onSelect(created.getSelection()));
     const stop = followTerminal(source, (text) => created.write(text));
     fit();
     tellSize(created);
@@ -57,7 +60,7 @@ export function TerminalScreen({ label, source, terminalRef }: TerminalScreenPro
       resizing.disconnect();
       created.dispose();
     };
-  }, [source, label, terminalRef]);
+  }, [source, label, terminalRef, onSelect]);
 
   useEffect(() => {
     if (chosenTheme && terminal.current) terminal.current.options.theme = terminalTheme();
