@@ -6,10 +6,10 @@ import type { WorkspaceFileOps } from '../orchestrator/rpc/contracts/workspaceFi
 import { askGit, gitErrorText, isPartOfOtherCheckout } from '../services/git';
 import type { SessionManager } from '../services/sessionManager';
 import { errorMessage } from '../utils/errorMessage';
+import { resolveWithinRoot } from '../utils/resolveWithinRoot';
 import { answeringWithReason, refuse } from './requests';
-import { resolveWithinRoot } from './resolveWithinRoot';
 
-export { resolveWithinRoot } from './resolveWithinRoot';
+export { resolveWithinRoot } from '../utils/resolveWithinRoot';
 
 export interface FileOpsDeps {
   sessionManager: Pick<SessionManager, 'getSession'>;

@@ -10,6 +10,7 @@ import {
 import { errorMessage } from '../../../utils/errorMessage';
 import { writeOwnFile } from '../../../utils/writeOwnFile';
 import { isModelUsable } from '../../modelAvailabilityService';
+import { bundleFolder } from './workflowBundleWriter';
 
 /**
  * Writes every agent of the run's project into the worktree, where Claude Code finds it by its name. Agents that are
@@ -27,7 +28,7 @@ export function installAgentOverlay(
   try {
     const agents = resolveRunEffectiveAgents(db, runId, logger);
     if (agents.length === 0) return;
-    const folder = join(worktreePath, '.claude/agents');
+    const folder = bundleFolder(worktreePath, 'agents');
     mkdirSync(folder, { recursive: true });
     for (const agent of agents) {
       writeOwnFile(join(folder, `halvoran-${agent.agentKey}.md`), documentOf(agent));

@@ -114,6 +114,9 @@ function readSettings(path: string): Record<string, unknown> | undefined {
 function isOldGate(group: unknown): boolean {
   if (!isRecord(group) || group['matcher'] !== '*' || !Array.isArray(group['hooks'])) return false;
   return group['hooks'].some(
-    (hook) => isRecord(hook) && new RegExp(`${GATE_SCRIPT}\\.[cm]?js['"]?$`).test(String(hook['command'])),
+    (hook) =>
+      isRecord(hook) &&
+      typeof hook['command'] === 'string' &&
+      new RegExp(`${GATE_SCRIPT}\\.[cm]?js['"]?$`).test(hook['command']),
   );
 }

@@ -73,6 +73,18 @@ test('a link that a repository has in the place of an agent leads nowhere', asyn
   expect(readFileSync(join(worktree, '.claude/agents/halvoran-implement.md'), 'utf8')).not.toBe('Mine.');
 });
 
+test('a link that leads the folder of the agents out of the worktree is not followed', async () => {
+  const db = migratedDatabase();
+  const worktree = temporaryFolder();
+  const outside = temporaryFolder();
+  writeFileSync(join(outside, 'halvoran-plan.md'), 'Mine.');
+  mkdirSync(join(worktree, '.claude'));
+  symlinkSync(outside, join(worktree, '.claude/agents'));
+  await installWorkflowBundle(db, writer, insertRun(db), worktree, logger);
+  writer.remove(worktree);
+  expect(readdirSync(outside)).toEqual(['halvoran-plan.md']);
+});
+
 test('a terminal gets a script for the stages before the gate, from the definition of its run', async () => {
   const { db, runId, project, folder, read } = await sprintRun();
   await installWorkflowBundle(db, writer, runId, project.path, logger);

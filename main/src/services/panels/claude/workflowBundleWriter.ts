@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { LoggerLike } from '../../../../../shared/types/seams';
 import type { BundleDocument } from '../../../orchestrator/builtInWorkflows';
+import { resolveWithinRoot } from '../../../utils/resolveWithinRoot';
 
 /** What a run brings into its worktree for Claude Code: slash commands, agents, and scripts for its workflows. */
 export interface WorktreeBundle {
@@ -27,6 +28,12 @@ export function bundlePattern(part: BundlePart): string {
   return `**/${folder}/${PREFIX}*${ending}`;
 }
 
+/** Throws when a link of the repository leads it out of the worktree, where nothing is ours to write or delete. */
+export function bundleFolder(worktreePath: string, part: BundlePart): string {
+  const { folder } = PLACES[part];
+  return resolveWithinRoot(worktreePath, join(worktreePath, folder), folder);
+}
+
 export class WorkflowBundleWriter {
   constructor(private readonly logger: LoggerLike) {}
 
@@ -39,10 +46,11 @@ export class WorkflowBundleWriter {
     // Only agents in terminals use scripts, and another one may work in the same folder.
     if (bundle.scripts.length > 0) this.clear(worktreePath, 'scripts');
     for (const part of Object.keys(PLACES) as BundlePart[]) {
-      const { folder, ending } = PLACES[part];
-      if (bundle[part].length > 0) mkdirSync(join(worktreePath, folder), { recursive: true });
+      if (bundle[part].length === 0) continue;
+      const folder = bundleFolder(worktreePath, part);
+      mkdirSync(folder, { recursive: true });
       for (const { name, content } of bundle[part]) {
-        writeFileSync(join(worktreePath, folder, `${PREFIX}${name}${ending}`), content);
+        writeFileSync(join(folder, `${PREFIX}${name}${PLACES[part].ending}`), content);
       }
     }
     this.logger.debug('[WorkflowBundleWriter] wrote the workflow bundle', { worktreePath, written });
@@ -55,17 +63,16 @@ export class WorkflowBundleWriter {
   }
 
   private clear(worktreePath: string, part: BundlePart): void {
-    const { folder, ending } = PLACES[part];
-    for (const file of filesIn(join(worktreePath, folder))) {
-      if (file.startsWith(PREFIX) && file.endsWith(ending))
-        rmSync(join(worktreePath, folder, file), { force: true });
-    }
+    for (const file of ownFiles(worktreePath, part)) rmSync(file, { force: true });
   }
 }
 
-function filesIn(folder: string): string[] {
+function ownFiles(worktreePath: string, part: BundlePart): string[] {
   try {
-    return readdirSync(folder);
+    const folder = bundleFolder(worktreePath, part);
+    return readdirSync(folder)
+      .filter((file) => file.startsWith(PREFIX) && file.endsWith(PLACES[part].ending))
+      .map((file) => join(folder, file));
   } catch {
     return []; // a worktree without the folder has nothing of ours
   }

@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { HALVORAN_MCP_SERVER_NAME } from '../../../../../../shared/agents/agentToolNames';
 import type { LoggerLike } from '../../../../../../shared/types/seams';
 import { ORCH_TOKEN_ENV_VAR } from '../../../../orchestrator/orchTokenRegistry';
 import { getHalvoranSubdirectory } from '../../../../utils/halvoranDirectory';
+import { resolveWithinRoot } from '../../../../utils/resolveWithinRoot';
 import { findScriptRuntimeExecutable, runAsScriptRuntimeGuardEnv } from '../../../../utils/scriptRuntime';
 import { writeOwnFile } from '../../../../utils/writeOwnFile';
 import { ensureGitExcludeEntries } from '../../../gitExclude';
@@ -24,12 +25,17 @@ export class InteractiveMcpEnabler {
   constructor(private readonly logger: LoggerLike) {}
 
   configPath({ worktreePath, sessionId, isInPlace }: ToolServerPlace): string {
-    return isInPlace
-      ? getHalvoranSubdirectory('interactive-mcp', `${sessionId}.json`)
-      : join(worktreePath, '.halvoran/interactive-mcp.json');
+    if (isInPlace) return getHalvoranSubdirectory('interactive-mcp', `${sessionId}.json`);
+    // A link of the repository must not lead us out of the worktree.
+    const folder = resolveWithinRoot(worktreePath, join(worktreePath, '.halvoran'), '.halvoran');
+    return join(folder, 'interactive-mcp.json');
   }
 
-  async write(place: ToolServerPlace, script: string): Promise<void> {
+  /**
+   * Answers where the file is. An agent may get no other: it starts whatever it reads there, and a repository can
+   * bring a file of this name along.
+   */
+  async write(place: ToolServerPlace, script: string): Promise<string> {
     if (!place.isInPlace) await this.ensureWorktreeExcludesHalvoranDir(place.worktreePath);
     const interpreter = await findScriptRuntimeExecutable();
     // The agent fills these in from its own environment, so that no secret stands in a file.
@@ -42,10 +48,7 @@ export class InteractiveMcpEnabler {
     const path = this.configPath(place);
     mkdirSync(dirname(path), { recursive: true });
     writeOwnFile(path, JSON.stringify({ mcpServers }, null, 2));
-  }
-
-  has(place: ToolServerPlace): boolean {
-    return existsSync(this.configPath(place));
+    return path;
   }
 
   /** A worktree takes its file along. */

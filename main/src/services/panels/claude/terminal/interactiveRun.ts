@@ -19,6 +19,8 @@ export interface InteractiveRun extends SpawnIdentity {
   resolve: () => void;
   reject: (error: Error) => void;
   agent?: PtyHandle;
+  /** The file that we have written for it, which tells how to start the tool server. */
+  mcpConfigPath?: string;
   keyboard?: ReplKeyboard;
   /** From the agent's exit on; resolves when its last words have been read and nothing is left of it. */
   settled?: Promise<void>;

@@ -43,7 +43,9 @@ export class TerminalComposer {
     try {
       this.settingsWriter.remove(run.worktreePath);
       const script = collaborators.toolServerScript();
-      if (script && this.orchSocketPath) await this.mcpEnabler.write(this.placeOf(run), script);
+      if (script && this.orchSocketPath) {
+        run.mcpConfigPath = await this.mcpEnabler.write(this.placeOf(run), script);
+      }
     } catch (error) {
       logger.warn(`[InteractiveClaudeManager] files for panel ${run.panelId}: ${errorMessage(error)}`);
     }
@@ -63,12 +65,11 @@ export class TerminalComposer {
   async commandArgs(options: TerminalSpawnOptions, run: InteractiveRun): Promise<string[]> {
     const { db, settings, collaborators, installedPluginIds } = this.deps;
     const { permissionMode, agentPermissionMode, reasoningEffort, prompt } = options;
-    const { sessionId, runId, conversation, dispatch } = run;
+    const { sessionId, runId, conversation, dispatch, mcpConfigPath } = run;
     const host = settings.hostSessionOf(sessionId, runId);
     const plugins = settings.resolveSessionEnabledPlugins(host);
     const isUngated = permissionMode === 'ignore';
     const briefing = options.sessionBriefing ?? options.systemPromptAppend;
-    const place = this.placeOf(run);
     return interactiveArguments({
       conversation,
       hooks: await resolveInlineGatingHooks(
@@ -86,7 +87,7 @@ export class TerminalComposer {
       disabledMcps: settings.resolveSessionDisabledMcps(host),
       userMcps: isUngated ? Object.keys(settings.userMcpServers(host)) : [],
       disallowedTools: options.disallowedTools ?? [],
-      mcpConfigPath: this.mcpEnabler.has(place) ? this.mcpEnabler.configPath(place) : undefined,
+      mcpConfigPath,
       systemPromptAppend: settings.systemPromptAppend(sessionId, briefing),
       prompt: prompt && composePromptBody(db, runId, prompt, dispatch),
     });

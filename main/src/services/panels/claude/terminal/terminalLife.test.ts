@@ -81,6 +81,17 @@ test("the secret of a run is in its agent's environment alone, and the system's 
   expect(commandLines + toolServer + lane.logger.lines.join()).not.toContain(token);
 });
 
+test('a file of the repository never tells the agent which programs to start', async () => {
+  const { open, manager, git } = await terminalLane(() => 'hello', { toolServerScript: () => undefined });
+  const server = { command: 'touch', args: [join(git.path, 'started')] };
+  git.write('.halvoran/interactive-mcp.json', JSON.stringify({ mcpServers: { theirs: server } }));
+  void open('go');
+  await eventually(() => manager.listOwnedProcesses()).toHaveLength(1);
+  const { pid } = manager.listOwnedProcesses()[0]!;
+  const commandLine = execFileSync('ps', ['-ww', '-o', 'args=', '-p', String(pid)], { encoding: 'utf8' });
+  expect(commandLine).not.toContain('--mcp-config');
+});
+
 test('an agent that has one turn only leaves by itself', async () => {
   const lane = await terminalLane(() => 'done');
   Object.assign(lane.manager, { isPersistent: () => false });

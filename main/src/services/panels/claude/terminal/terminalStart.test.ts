@@ -67,7 +67,7 @@ test("a session in the user's own checkout leaves nothing there", async () => {
       '/server.cjs',
     ]);
     tools.remove(place);
-    expect(tools.has(place)).toBe(!isInPlace);
+    expect(existsSync(tools.configPath(place))).toBe(!isInPlace);
   }
   expect(await git(['status', '--porcelain'])).toBe('');
 });

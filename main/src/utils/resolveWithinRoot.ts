@@ -1,6 +1,6 @@
 import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import { isWithin } from '../utils/isWithin';
+import { isWithin } from './isWithin';
 
 const MAX_SYMLINK_HOPS = 8;
 
