@@ -230,11 +230,13 @@ test('lanes join their integration branch one after another, and main stays', as
 });
 
 test('the commands for landing by hand do what they say', async () => {
-  for (const [recipe, subjects] of [
-    [worktrees.generateSquashCommands('main', 'fix'), ['Your commit message', 'Add other.txt']],
-    [worktrees.generateMergeCommands('main', 'fix'), ['Add two.txt', 'Add one.txt', 'Add other.txt']],
+  const kept = ['Add two.txt', 'Add one.txt', 'Add other.txt'];
+  for (const [branch, recipe, subjects] of [
+    ['fix', worktrees.generateSquashCommands('main', 'fix'), ['Your commit message', 'Add other.txt']],
+    ["fix'(1);false", worktrees.generateMergeCommands('main', "fix'(1);false"), kept],
   ] as const) {
     const { project, worktreePath } = await projectWithWork('one.txt', 'two.txt');
+    await project.git(['branch', '--move', 'fix', branch]);
     await commitFiles(project, ['other.txt']);
     const inProject = recipe.findIndex((line) => line.startsWith('# In main repo'));
     const run = (lines: string[], cwd: string) =>
@@ -243,6 +245,7 @@ test('the commands for landing by hand do what they say', async () => {
     run(recipe.slice(inProject), project.path);
     expect(await landed(project)).toEqual(subjects);
   }
+  expect(worktrees.generateMergeCommands('--exec=id', 'fix')).toContain('git rebase refs/heads/--exec=id');
 });
 
 test('a push creates the remote branch, and a refused one says why', async () => {
