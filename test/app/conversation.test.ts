@@ -81,12 +81,22 @@ test('a long conversation opens at its end, and finds what was said at its begin
       ];
       records.addPanelOutput('chat', 'json', JSON.stringify({ type: 'assistant', message: { content } }));
     }
+    db.prepare("UPDATE sessions SET last_viewed_at = '2026-03-01 12:00:00'").run();
+    const readBefore =
+      "UPDATE prompt_markers SET timestamp = '2026-03-01 11:00:00' WHERE output_index < 1499";
+    db.prepare(readBefore).run();
+    db.prepare("UPDATE session_outputs SET timestamp = '2026-03-01 11:00:00'").run();
   })();
   records.close();
 
   const { page } = await startApp({ dataDirectory: dirname(db.name) });
   await page.getByRole('button', { name: session.name }).click();
   await open(page).getByText('Question 1499').waitFor();
+  await eventually(async () => (await rows(page)).slice(-3)).toEqual([
+    expect.stringMatching(/While you were away, /),
+    expect.stringMatching(/Question 1499$/),
+    expect.stringMatching(/^Answer 1499/),
+  ]);
   expect(await open(page).locator('.chat .row').count()).toBeLessThan(60);
 
   // What one reads stays in place while older turns come in above it.

@@ -38,9 +38,9 @@ function Content({ row, panelId, ...live }: Omit<ChatRowProps, 'index' | 'measur
     case 'ask':
       return <AskCard ask={row.ask} />;
     case 'away': {
-      const { since, awayForMs, news } = row.away;
+      const { since, until, news } = row.away;
       return (
-        <AwayLine since={since} awayFor={duration(awayForMs)}>
+        <AwayLine since={since} awayFor={duration(until - since)}>
           {news.join(' ')}
         </AwayLine>
       );

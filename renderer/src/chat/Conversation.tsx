@@ -52,7 +52,7 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
   const { items, hasOlder, lastOutputAt } = useTranscript(panel.id);
   const isWriting = useIsWriting(panel.id);
   const allAsks = useAsks().asks;
-  const away = useAway(session);
+  const away = useAway(session.id);
   const rows = useMemo(() => {
     const asks = allAsks.filter(({ place }) => place.view === 'session' && place.item === session.id);
     return rowsOf({ items, away, isWriting, asks });

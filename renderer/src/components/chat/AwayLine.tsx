@@ -6,7 +6,8 @@ interface AwayLineProps {
   since: number;
   /** "18 min" */
   awayFor: string;
-  children: ReactNode;
+  /** What happened, as far as somebody knows. */
+  children?: ReactNode;
 }
 
 /** Drawn once, where the person stopped reading. */
@@ -16,7 +17,11 @@ export function AwayLine({ since, awayFor, children }: AwayLineProps) {
       <time className="mg">{timeOfDay(since)}</time>
       <div>
         <p>
-          <strong>While you were away, {awayFor}:</strong> {children}
+          <strong>
+            While you were away, {awayFor}
+            {children && ':'}
+          </strong>{' '}
+          {children}
         </p>
       </div>
     </div>
