@@ -72,6 +72,18 @@ test('files and folders are found by a part of their path', async () => {
   expect(await ops.search({ sessionId: 'gone', query: '' })).toEqual(refused('Session not found: gone'));
 });
 
+test('a folder that passes for a repository starts no program', async () => {
+  const { ops, session, write, repository } = await searchableSession();
+  const { id: sessionId, worktreePath } = session;
+  const started = join(temporaryFolder(), 'started');
+  for (const file of ['docs/objects/x', 'docs/refs/x']) write(file);
+  repository.write('docs/HEAD', 'ref: refs/heads/main\n', worktreePath);
+  const settings = `[core]\nrepositoryFormatVersion = 0\nbare = false\nworktree = ..\nfsmonitor = "touch ${started}; false"\n`;
+  repository.write('docs/config', settings, worktreePath);
+  expect(await ops.search({ sessionId, query: 'x', directory: 'docs' })).toMatchObject({ success: false });
+  expect(existsSync(started)).toBe(false);
+});
+
 test('restoring throws away the changes of the session, and never those of the project', async () => {
   const { ops, session, write, repository } = await searchableSession();
   const { id: sessionId, worktreePath } = session;

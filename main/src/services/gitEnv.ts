@@ -1,6 +1,6 @@
 import type { Environment } from '../utils/spawnMarker';
 
-/** What the user's own configuration could say, and what our reading of git's output counts on instead. */
+/** What the user's own configuration could say, and what we count on instead. */
 const SETTINGS = {
   'color.ui': 'false',
   'color.branch': 'false', // wins over color.ui where it is set
@@ -14,6 +14,8 @@ const SETTINGS = {
   'diff.dstPrefix': 'b/',
   'log.showSignature': 'false',
   'status.showUntrackedFiles': 'normal',
+  // A folder of a clone can look like a repository, whose settings would name programs for git to run.
+  'safe.bareRepository': 'explicit',
 };
 
 /**
