@@ -13,7 +13,8 @@ import { readTelemetryConfigSync } from './services/configManager';
 import { initTelemetry } from './services/telemetry';
 import { createShell, isPackaged, resourcesPath, runAsScriptEnvironment } from './shell';
 import { installBrotliFetchGuard } from './utils/brotliGuard';
-import { getHalvoranDirectory } from './utils/halvoranDirectory';
+import { errorMessage } from './utils/errorMessage';
+import { getHalvoranDirectory, getHalvoranSubdirectory } from './utils/halvoranDirectory';
 import { setHostApplication } from './utils/hostApplication';
 import { writeInstanceRecord } from './utils/instanceRecord';
 import { formatProcessWarning } from './utils/processWarnings';
@@ -66,8 +67,18 @@ async function start(): Promise<void> {
     await runBootSlots(BOOT_SLOTS, services, hooks, isPackaged() && process.env.NODE_ENV !== 'test');
   } catch (error) {
     reportFatalError('[Main] Halvoran could not start.', error);
+    if (hasScreen) await showFailedStart(error);
     shell.app.exit(1);
   }
+}
+
+/** For whoever clicked an icon and sees no terminal. Where the browser itself is the fault, the log has to do. */
+async function showFailedStart(error: unknown): Promise<void> {
+  const reason = error instanceof Error && error.cause ? error.cause : error;
+  const detail = `${errorMessage(reason)}\n\nThe log in ${getHalvoranSubdirectory('logs')} says more.`;
+  await shell.desktop
+    .showMessageBox(null, { message: 'Halvoran could not start.', detail, buttons: ['Quit'], cancelId: 0 })
+    .catch(() => {});
 }
 
 /** On disk at once, since the process may not live long enough for more. */
