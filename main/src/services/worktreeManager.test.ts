@@ -1,4 +1,13 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { gitProject, recordingLogger, temporaryFolder, useAwkwardGitSettings } from '../../../test/builders';
@@ -90,6 +99,16 @@ test('names neither lead out of the worktree folder nor act as options', async (
   );
   expect(await project.branches()).toEqual(['main', 'outside', 'victim']);
   expect(existsSync(outside)).toBe(true);
+});
+
+test("a link leads a worktree elsewhere when it is the user's, not when it came with the repository", async () => {
+  const project = await gitProject();
+  const elsewhere = temporaryFolder();
+  symlinkSync(elsewhere, join(project.path, 'worktrees'));
+  await worktrees.createWorktree(project.path, 'one');
+  await project.git(['add', 'worktrees']);
+  await expect(worktrees.createWorktree(project.path, 'two')).rejects.toThrow('came with the repository');
+  expect(readdirSync(elsewhere)).toEqual(['one']);
 });
 
 test("a failing hook of the user's does not cost the session its worktree", async () => {

@@ -1,7 +1,8 @@
-import { existsSync } from 'node:fs';
+import { existsSync, lstatSync } from 'node:fs';
 import { dirname, isAbsolute, join, relative, sep } from 'node:path';
 import type { LoggerLike } from '../../../../shared/types/seams';
 import { END_OF_OPTIONS, RunFailure } from '../../utils/commandRunner';
+import { isWithin } from '../../utils/isWithin';
 import { askGit, gitErrorText } from './askGit';
 import { branchExists, checkedOutBranch, commitOf, isRepositoryRoot } from './refs';
 
@@ -29,6 +30,7 @@ export async function addWorktree(
   start: WorktreeStart,
   logger: LoggerLike,
 ): Promise<CreatedWorktree> {
+  await refuseLinkOfRepository(projectPath, worktreePath);
   const isPinned = Boolean(start.baseCommittish);
   if (!isPinned && (await branchExists(projectPath, branch))) {
     await checkOut(projectPath, worktreePath, branch, logger);
@@ -66,6 +68,20 @@ export function newPlaceBelow(folder: string, name: string): string {
     }
   }
   return place;
+}
+
+/**
+ * A link that came with a clone puts our copy of its files wherever its authors like: among the user's own skills, say,
+ * where every agent reads them. Links that the user has made there stay in use.
+ */
+async function refuseLinkOfRepository(projectPath: string, worktreePath: string): Promise<void> {
+  for (let folder = dirname(worktreePath); isWithin(folder, projectPath); folder = dirname(folder)) {
+    if (folder === projectPath) return;
+    if (!lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink()) continue;
+    if (await askGit(projectPath, ['--literal-pathspecs', 'ls-files', '--', relative(projectPath, folder)])) {
+      throw new Error(`${folder} is a link that came with the repository. No worktree is made behind it.`);
+    }
+  }
 }
 
 /**
