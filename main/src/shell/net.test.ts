@@ -1,6 +1,7 @@
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
+import { ShellHttpExecutor } from '../services/shellHttpExecutor';
 import { BrowserNet } from './net';
 
 const net = new BrowserNet(process.env.HALVORAN_DIR as string);
@@ -40,6 +41,13 @@ test('what goes wrong has a name', async () => {
   await expect(net.fetch('http://127.0.0.1:1/')).rejects.toThrow('net::ERR_');
   const moved = await serve((_, response) => response.writeHead(302, { location: '/elsewhere' }).end());
   await expect(net.fetch(moved, { redirect: 'error' })).rejects.toThrow('net::ERR_');
+  const astray = await serve((request, response) => {
+    const location = `http://elsewhere.localhost:${request.socket.localPort}/new`;
+    response.writeHead(request.url === '/' ? 302 : 200, { location }).end();
+  });
+  await expect(new ShellHttpExecutor(net).get(astray)).rejects.toThrow(
+    'unprotected connection: http://elsewhere',
+  );
   const large = await serve((_, response) => response.end('x'.repeat(2000)));
   const answer = await net.fetch(large, { maxBytes: 1000 });
   await expect(answer.text()).rejects.toThrow('larger than 1000 bytes');

@@ -81,6 +81,8 @@ export class BrowserNet extends Events<NetEvents> implements Net {
 }
 
 interface AnswerHead {
+  /** Where redirects led. */
+  url: string;
   status: number;
   statusText: string;
   headers: [string, string][];
@@ -140,10 +142,13 @@ class NetClient {
       body,
     };
     const head = await this.attempt(id, `(${startRequest})(${JSON.stringify(start)})`, request.url, signal);
-    const { status, statusText, headers } = head as AnswerHead;
+    const { url: finalUrl, status, statusText, headers } = head as AnswerHead;
+    const respond = (body: ReadableStream | null) =>
+      // A response that is made by hand knows no address, and callers judge by it.
+      Object.defineProperty(new Response(body, { status, statusText, headers }), 'url', { value: finalUrl });
     if (WITHOUT_BODY.includes(status)) {
       this.end(id);
-      return new Response(null, { status, statusText, headers });
+      return respond(null);
     }
 
     let received = 0;
@@ -164,7 +169,7 @@ class NetClient {
       },
       cancel,
     });
-    return new Response(stream, { status, statusText, headers });
+    return respond(stream);
   }
 
   closeWhenIdle(): void {
@@ -240,7 +245,8 @@ async function startRequest(start: {
     cache: 'no-store',
   });
   requests.set(start.id, { abort, reader: answer.body?.getReader() });
-  return { status: answer.status, statusText: answer.statusText, headers: [...answer.headers] };
+  const { status, statusText } = answer;
+  return { url: answer.url, status, statusText, headers: [...answer.headers] };
 }
 
 async function readChunk(id: number): Promise<string | null> {
