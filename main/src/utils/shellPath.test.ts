@@ -43,6 +43,14 @@ test.each([
   expect(findExecutableInPath('no-such-agent')).toBeNull();
 });
 
+test('a tool of the terminal that started the program is found, after those of the shell', () => {
+  writeFileSync(startFile(), 'export PATH=/usr/bin\n');
+  vi.stubEnv('PATH', `/opt/only-here:${process.env.PATH}`);
+  const folders = getShellPath().split(':');
+  expect(folders[0]).toBe('/usr/bin');
+  expect(folders).toContain('/opt/only-here');
+});
+
 test('the answer is kept until it is cleared', () => {
   setAdditionalPathsSource(() => ['~/mine', '/opt/mine']);
   const path = getShellPath();

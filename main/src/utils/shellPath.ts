@@ -66,6 +66,8 @@ function assemble(answer: string | null): KnownPath {
     ...(answer ?? process.env.PATH ?? '').split(':'),
     ...usualToolFolders(),
     ...readAdditionalPaths().map(expandHome),
+    // What works in the terminal that started the program works here, too.
+    ...(process.env.PATH ?? '').split(':'),
   ]);
   return { path: entries.join(':'), askAgainAt: answer ? Infinity : Date.now() + RETRY_AFTER_MS };
 }
