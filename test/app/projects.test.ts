@@ -82,3 +82,26 @@ test("a session's work is read, committed and landed, and then the session goes"
   expect(await sessions.getAll.query()).toEqual({ success: true, data: [] });
   await eventually(() => existsSync(worktreePath)).toBe(false);
 });
+
+test('the question whether to trust a repository has all keys while it stands there', async () => {
+  const { path, write } = await gitProject();
+  write('.claude/settings.json', '{"permissions": {"allow": ["Bash(rm:*)"]}}');
+  const { page } = await startApp();
+  await page.evaluate(async (folder) => {
+    const { projects, sessions } = window.desktopApi;
+    const added = await projects.create({ name: 'Shop', path: folder });
+    await sessions.createQuick({ projectId: (added.success && added.data?.id) || 0 });
+  }, path);
+  await page.getByText('Trust the permission rules of "Shop"?').waitFor();
+  await page.keyboard.press('Control+k');
+  expect(await page.getByLabel('Find anything').count()).toBe(0);
+  await page.keyboard.press('t'); // as in "Trust"
+  await page.keyboard.press('Enter');
+  const trust = async () => {
+    const all = await page.evaluate(() => window.desktopApi.projects.getAll());
+    return all.success && all.data?.[0]?.permission_trust;
+  };
+  await eventually(trust).toBe('trusted');
+  await page.keyboard.press('Control+k');
+  await page.getByLabel('Find anything').first().waitFor();
+});

@@ -1,5 +1,5 @@
 /** Dialogs that the program draws in its own window, for systems without a dialog program, and its menus. */
-import { readdirSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { MenuItem, MessageBoxOptions, OpenDialogAnswer, OpenDialogOptions } from './desktop';
@@ -31,12 +31,18 @@ export async function drawOpenDialog(inPage: InPage, options: OpenDialogOptions)
   let folder = options.defaultPath ?? homedir();
   for (;;) {
     const { folders, files } = readFolder(folder);
+    // With the keyboard one goes on down to a repository, and takes that.
+    const isAim = folders.length === 0 || existsSync(join(folder, '.git'));
     const step = await draw<BrowsingStep>(inPage, {
       title,
       text: folder,
       rows: [
         { label: '↑ The folder above', answer: { open: dirname(folder) } },
-        ...folders.map((name) => ({ label: `${name}/`, answer: { open: join(folder, name) } })),
+        ...folders.map((name, index) => ({
+          label: `${name}/`,
+          answer: { open: join(folder, name) },
+          hasFocus: index === 0 && !(wantsFolder && isAim),
+        })),
         ...(wantsFolder ? [] : files.map((name) => ({ label: name, answer: { take: join(folder, name) } }))),
       ],
       buttons: [
@@ -67,6 +73,8 @@ interface Choice {
   label: string;
   answer: unknown;
   isDefault?: boolean;
+  /** Has the focus at first, before a default choice below it. */
+  hasFocus?: boolean;
   isDisabled?: boolean;
 }
 
@@ -109,7 +117,7 @@ function showDialog({ title, text, rows = [], buttons = [], isAtPointer }: Drawn
     const addChoice = (parent: Element, choice: Choice, look: string, style = '') => {
       const button = add(parent, 'button', choice.label, style) as HTMLButtonElement;
       button.className = look;
-      button.autofocus = choice.isDefault ?? false;
+      button.autofocus = choice.hasFocus ?? choice.isDefault ?? false;
       button.disabled = choice.isDisabled ?? false;
       button.onclick = () => end(choice.answer);
     };
@@ -131,6 +139,24 @@ function showDialog({ title, text, rows = [], buttons = [], isAtPointer }: Drawn
       dialog.style.cssText += `margin:0;left:${left}px;top:${bottom}px;padding:4px;min-width:12rem`;
       dialog.onclick = ({ target }) => target === dialog && end(null);
     }
+    // Arrows go from choice to choice, a letter to the next one that begins with it.
+    dialog.onkeydown = (event) => {
+      const { key, ctrlKey, altKey, metaKey } = event;
+      const choices = [...dialog.querySelectorAll<HTMLButtonElement>('button:enabled')];
+      const at = choices.findIndex((choice) => choice === document.activeElement) + 1;
+      const others = [...choices.slice(at), ...choices.slice(0, at)];
+      const beginsWithKey = ({ textContent }: Node) =>
+        textContent?.toLowerCase().startsWith(key.toLowerCase());
+      const next =
+        key === 'ArrowDown'
+          ? others[0]
+          : key === 'ArrowUp'
+            ? others.at(-2)
+            : key.length === 1 && !ctrlKey && !altKey && !metaKey && others.find(beginsWithKey);
+      if (!next) return;
+      event.preventDefault();
+      next.focus();
+    };
     dialog.ariaLabel = title ?? 'Menu';
     dialog.oncancel = () => end(null);
     dialog.showModal();

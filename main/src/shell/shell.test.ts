@@ -206,6 +206,14 @@ test('without a dialog program the window itself asks', async () => {
   await press('projects/');
   await press('app/');
   await press('↑ The folder above');
+  const pressKey = (key: string) =>
+    window.page.mainFrame.executeJavaScript(`(() => {
+      const options = { key: '${key}', bubbles: true, cancelable: true };
+      document.activeElement.dispatchEvent(new KeyboardEvent('keydown', options));
+      return document.activeElement.textContent;
+    })()`);
+  await eventually(() => pressKey('a')).toBe('app/');
+  expect([await pressKey('ArrowUp'), await pressKey('ArrowDown')]).toEqual(['↑ The folder above', 'app/']);
   await press('Choose this folder');
   expect(await folder).toEqual({ canceled: false, filePaths: [join(dataDirectory, 'projects')] });
 

@@ -45,10 +45,13 @@ export function useActions(actions: readonly Action[]): void {
   useEffect(() => (isVisible ? addActions(() => latest.current, layer) : undefined), [isVisible, layer]);
 }
 
+/** A question that the program lays over the page has all keys: none may answer an agent beneath it. */
+const isSystemAsking = (): boolean => document.querySelector('dialog[open]') !== null;
+
 /** Gives the keys of the whole window to whom they belong: the front ask, then the actions in reach. */
 export function listenToKeys(asks: AskDesk): () => void {
   const listen = (event: KeyboardEvent) => {
-    if (event.isComposing || event.defaultPrevented) return;
+    if (event.isComposing || event.defaultPrevented || isSystemAsking()) return;
     if (keyListener.current) {
       event.preventDefault();
       event.stopPropagation();
