@@ -5,6 +5,9 @@ export const SUBMIT_DELAY_MS = 150;
 /** The terminal's own word for taking pasted text, which it says when it begins to read. */
 const IS_READING = '\x1b[?2004h';
 const LATEST_START_MS = 10_000;
+/** Escape, Ctrl-U and the like. Only a line feed is a character here and no key. */
+// oxlint-disable-next-line no-control-regex -- they are what it is about
+const KEYS = /[\u0000-\u0009\u000b-\u001f\u007f-\u009f]/g;
 
 export interface ReplKeyboardDeps {
   write: (keys: string) => void;
@@ -32,8 +35,10 @@ export class ReplKeyboard {
     if (text.includes(IS_READING)) this.startReading();
   }
 
-  submit(line: string): void {
-    this.isIdle = this.isIdle.then(() => this.type(line)).catch(this.deps.onFailure);
+  /** Messages quote files and terminals. A carriage return from there would end one, and "!" after it run a command. */
+  submit(message: string): void {
+    const text = message.replace(/\r\n?/g, '\n').replaceAll('\t', '    ').replace(KEYS, '');
+    this.isIdle = this.isIdle.then(() => this.type(text)).catch(this.deps.onFailure);
   }
 
   private async type(line: string): Promise<void> {
