@@ -12,6 +12,7 @@ import { agentOf } from '../session';
 import { showGitCommands } from './GitCommandsDialog';
 import { GitWords } from './GitWords';
 import { type Landing, land, landings } from './landings';
+import { requestToMerge } from './stops';
 
 type Stopped = Extract<Landing, { kind: 'stopped' }>;
 
@@ -83,14 +84,11 @@ function waysOn(session: Session, stop: Stopped['stop'], plan: Stopped['plan']):
   };
   const [firstFile] = stop.files;
   if (firstFile) {
-    const request =
-      `${plan.target} has changed the same lines as you in ${stop.files.join(', ')}. Rebase your branch onto ` +
-      `${plan.target}, keep what both sides meant, and check that everything still works.`;
     return [
       {
         label: `Let ${agent} merge them`,
         given: `${agent} merges them`,
-        go: () => sendToSession(session, request),
+        go: () => sendToSession(session, requestToMerge(plan.target, stop.files)),
       },
       { label: 'Show the lines', given: 'Shown', go: () => showChange(session.id, firstFile) },
       commands,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { pullRequestPage } from './pullRequest';
 import { obstacleToLanding, type Standing, suggestedMessage } from './readiness';
-import { stopFor } from './stops';
+import { requestToMerge, stopFor } from './stops';
 
 const refusal = { error: 'Failed to merge worktree to main' };
 
@@ -30,6 +30,10 @@ test.each([
     expect(stopFor(failure, 'main', hasCommitted)).toMatchObject({ title, about });
   },
 );
+
+test('no branch can begin what an agent is told', () => {
+  expect(requestToMerge('!rm', ['tea.ts'])).toMatch(/^The branch !rm .* tea\.ts\./);
+});
 
 const READY: Standing = {
   agent: 'Claude',

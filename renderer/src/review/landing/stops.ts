@@ -44,6 +44,14 @@ export function stopFor(failure: Failure, target: string, hasCommitted: boolean)
   };
 }
 
+/** Our own words come first: an agent's terminal would run a branch that is called "!rm" as a command. */
+export function requestToMerge(target: string, files: readonly string[]): string {
+  return (
+    `The branch ${target} has changed the same lines as you in ${files.join(', ')}. Rebase yours onto ${target}, ` +
+    'keep what both sides meant, and check that everything still works.'
+  );
+}
+
 const capitalised = (name: string) => name.charAt(0).toUpperCase() + name.slice(1);
 
 const COUNTS = ['No', 'One', 'Two', 'Three', 'Four'];
