@@ -22,6 +22,7 @@ export const feature: Feature = {
   finds: [
     {
       heading: 'Settings',
+      isLast: true,
       find: (words) =>
         words.length < 2
           ? []

@@ -40,6 +40,7 @@ export const feature: Feature = {
   finds: [
     {
       heading: 'Start',
+      isLast: true,
       find: (words) =>
         words
           ? [
@@ -48,7 +49,8 @@ export const feature: Feature = {
                 icon: PenLine,
                 title: `Start a session: “${words}”`,
                 open: () => {
-                  draftOf(START_DRAFT).set(words);
+                  const draft = draftOf(START_DRAFT);
+                  draft.set([draft.get(), words].filter(Boolean).join('\n'));
                   open();
                 },
               },

@@ -35,7 +35,10 @@ function Finder({ sources, actions }: FinderProps) {
   const listId = useId();
   const [text, setText] = useState('');
   const [index, setIndex] = useState(0);
-  const allSources = useMemo(() => [...sources, actionSource(actions, perform)], [sources, actions]);
+  const allSources = useMemo(() => {
+    const [first, last] = [sources.filter(({ isLast }) => !isLast), sources.filter(({ isLast }) => isLast)];
+    return [...first, actionSource(actions, perform), ...last];
+  }, [sources, actions]);
   const groups = useFindings(text, allSources);
   const findings = groups.flatMap((group) => group.findings);
   const current = findings[Math.min(index, findings.length - 1)];

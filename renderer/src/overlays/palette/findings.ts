@@ -17,6 +17,8 @@ export interface FindSource {
   heading: string;
   /** Typed first, it searches only here. */
   sign?: '>' | '@' | '#';
+  /** Stands below what can be done, where Enter would take it by mistake. */
+  isLast?: boolean;
   /** Called with every change; the signal ends a search that nobody waits for any more. */
   find: (words: string, signal: AbortSignal) => readonly Finding[] | Promise<readonly Finding[]>;
 }
