@@ -22,11 +22,17 @@ export function AskRailGroup() {
   const count = firstOfEach(now.waiting, now.front).length;
   return (
     <section aria-labelledby={headingId}>
-      <h2 className="group ask" id={headingId}>
-        <span className="circled">{count}</span> {count === 1 ? 'needs you' : 'need you'}
-        <span className="grow" />
-        <Key of="mod+j">next</Key>
-      </h2>
+      {count > 0 ? (
+        <h2 className="group ask" id={headingId}>
+          <span className="circled">{count}</span> {count === 1 ? 'needs you' : 'need you'}
+          <span className="grow" />
+          <Key of="mod+j">next</Key>
+        </h2>
+      ) : (
+        <h2 className="group answered" id={headingId}>
+          Answered
+        </h2>
+      )}
       {asks.map((ask) =>
         ask === slip ? (
           <AskSlip key={ask.id} ask={ask} isFront={ask.id === now.front?.id} />

@@ -41,11 +41,12 @@ export function watchAim(region: HTMLElement): () => void {
 
 /**
  * What the rail shows, and in which order: as it was while the person aims, as it is otherwise.
- * `current` stays the same object until something changes.
+ * `current` stays the same object until something changes. What the person has just caused need not wait.
  */
-export function useCalm<T>(current: T): T {
-  const mustWait = useValue(isAiming);
+export function useCalm<T>(current: T, isCaused: (shown: T) => boolean = () => false): T {
+  const isBusy = useValue(isAiming);
   const [shown, setShown] = useState(current);
+  const mustWait = isBusy && !isCaused(shown);
   if (!mustWait && shown !== current) setShown(current);
   return mustWait ? shown : current;
 }

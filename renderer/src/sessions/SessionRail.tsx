@@ -20,7 +20,13 @@ import { useSession, useSessions } from './sessionStore';
 
 /** The sessions of the chosen project, below those that need the person. */
 export function SessionRail() {
-  const { running, idle } = useCalm(useRailGroups());
+  const groups = useRailGroups();
+  const open = usePlace()?.item;
+  const now = useMemo(() => ({ ...groups, open }), [groups, open]);
+  const isListed = ({ running, idle }: RailGroups) => [...running, ...idle].some(({ id }) => id === open);
+  // What somebody has just started and opened stands there at once.
+  const isStarted = (shown: typeof now) => shown.open !== open && isListed(now) && !isListed(shown);
+  const { running, idle } = useCalm(now, isStarted);
   return (
     <>
       {running.length > 0 && <Group name="Running" sessions={running} />}
