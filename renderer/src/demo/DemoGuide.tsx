@@ -21,11 +21,11 @@ export function DemoGuide() {
           <Step keys={<AnswerKeys count={2} />}>
             <b>Answer the agent.</b> Who needs you stands at the top of the rail.
           </Step>
-          <Step>
+          <Step keys={<Key of="mod+shift+l" />}>
             <b>Read the change</b> in the Diff tab of the session.
           </Step>
           <Step keys={<Key of="mod+shift+l" />}>
-            <b>Land it.</b> Only then it reaches the main branch.
+            <b>Land it</b> with the same keys. Only then it reaches the main branch.
           </Step>
         </ol>
         <Button look="main" keys="newSession" onClick={() => performShortcut('newSession')}>

@@ -1,7 +1,9 @@
 import { useQuery } from '@tanstack/react-query';
 import { Play } from 'lucide-react';
 import { useEffect } from 'react';
-import { performShortcut } from '../actions/keyboard';
+import { ActionButton } from '../actions/ActionButton';
+import type { Action } from '../actions/action';
+import { performShortcut, useActions } from '../actions/keyboard';
 import { gitQuery } from '../agentTools/agentTools';
 import { Button } from '../components/basics/Button';
 import { useValue } from '../data/store';
@@ -29,10 +31,18 @@ export function Welcome() {
 }
 
 function FirstSteps({ onClose }: { onClose: () => void }) {
-  const start = () => {
-    onClose();
-    setTimeout(() => performShortcut('newSession')); // once the keys belong to the page again
+  const obstacle = useObstacle();
+  const start: Action = {
+    id: 'welcome.start',
+    label: 'Start',
+    keys: 'enter',
+    disabledBecause: () => obstacle,
+    run: () => {
+      onClose();
+      setTimeout(() => performShortcut('newSession')); // once the keys belong to the page again
+    },
   };
+  useActions([start]);
   return (
     <>
       <div className="steps">
@@ -51,9 +61,7 @@ function FirstSteps({ onClose }: { onClose: () => void }) {
         </Button>
         <span className="dim">with a sample repository and scripted agents, nothing is sent</span>
         <span className="grow" />
-        <Button look="main" disabledBecause={useObstacle()} onClick={start}>
-          Start
-        </Button>
+        <ActionButton look="main" action={start} />
       </footer>
     </>
   );

@@ -42,7 +42,7 @@ export function Review({ session, changes }: ReviewProps) {
 
   const seen: Action = {
     id: 'review.seen',
-    label: open && isSeen(open) ? 'Not seen' : 'Seen',
+    label: open && isSeen(open) ? 'Mark unseen' : 'Mark seen',
     keys: 'v',
     run: () => open && toggleSeen(open),
   };
