@@ -41,12 +41,17 @@ export function computeEffectiveAgents(
 ): EffectiveAgent[] {
   const overrideOf = new Map(overrides.map((row) => [row.agent_key, row]));
   // A release may ship an agent under a key that a project has given away already. The project's own one stays.
-  const added = overrides.filter((row) => row.is_custom === 1 && !builtIns.has(row.agent_key));
+  const added = overrides.filter(
+    ({ is_custom, agent_key: key }) => is_custom === 1 && !builtIns.has(key) && !LEADS_ELSEWHERE.test(key),
+  );
   return [
     ...[...builtIns.values()].map((builtIn) => mergeAgent(builtIn, overrideOf.get(builtIn.agentKey))),
     ...added.map(customAgent),
   ];
 }
+
+/** Keys become names of files. Ours hold no such character, a database that came from elsewhere may. */
+const LEADS_ELSEWHERE = /[\\/]/;
 
 function mergeAgent(builtIn: BuiltInAgent, override: AgentOverrideRow | undefined): EffectiveAgent {
   if (!override) return { ...builtIn, model: null, enabledMcps: [], source: 'builtin' };

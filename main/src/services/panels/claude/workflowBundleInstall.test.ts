@@ -1,9 +1,10 @@
 import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { WORKFLOW_DEFINITIONS } from '../../../../../shared/workflows/builtInDefinitions';
 import {
   gitProject,
+  insertRow,
   insertRun,
   migratedDatabase,
   recordingLogger,
@@ -71,6 +72,17 @@ test('a link that a repository has in the place of an agent leads nowhere', asyn
   await installWorkflowBundle(db, writer, insertRun(db), worktree, logger);
   expect(readFileSync(outside, 'utf8')).toBe('Mine.');
   expect(readFileSync(join(worktree, '.claude/agents/halvoran-implement.md'), 'utf8')).not.toBe('Mine.');
+});
+
+test('a key that names another place gives no agent', async () => {
+  const db = migratedDatabase();
+  const runId = insertRun(db);
+  const worktree = join(temporaryFolder(), 'worktree');
+  const [id, agent_key] = ['a1', 'x/../../../../mine'];
+  const texts = { name: agent_key, description: 'd', system_prompt: 'p', tools_json: '["Read"]' };
+  insertRow(db, 'agent_overrides', { id, project_id: 1, agent_key, is_custom: 1, ...texts });
+  await installWorkflowBundle(db, writer, runId, worktree, logger);
+  expect(readdirSync(dirname(worktree))).toEqual(['worktree']);
 });
 
 test('a link that leads the folder of the agents out of the worktree is not followed', async () => {
