@@ -14,7 +14,11 @@ import { initTelemetry } from './services/telemetry';
 import { createShell, isPackaged, resourcesPath, runAsScriptEnvironment } from './shell';
 import { installBrotliFetchGuard } from './utils/brotliGuard';
 import { errorMessage } from './utils/errorMessage';
-import { getHalvoranDirectory, getHalvoranSubdirectory } from './utils/halvoranDirectory';
+import {
+  getHalvoranDirectory,
+  getHalvoranSubdirectory,
+  keepHalvoranDirectoryPrivate,
+} from './utils/halvoranDirectory';
 import { setHostApplication } from './utils/hostApplication';
 import { writeInstanceRecord } from './utils/instanceRecord';
 import { formatProcessWarning } from './utils/processWarnings';
@@ -32,6 +36,7 @@ setHostApplication({
   runAsScriptEnv: runAsScriptEnvironment(),
 });
 
+keepHalvoranDirectoryPrivate();
 await installBrotliFetchGuard(); // ahead of the first request
 initTelemetry(readTelemetryConfigSync());
 

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -49,6 +49,19 @@ test('the override wins over the command line, which wins over the environment',
   expect(getHalvoranSubdirectory('artifacts', 'runs')).toBe('/from/flag=too/artifacts/runs');
   setHalvoranDirectory('/from/override');
   expect(getHalvoranDirectory()).toBe('/from/override');
+});
+
+test('nobody else may look into the folder, unless the user has chosen it', async () => {
+  const { keepHalvoranDirectoryPrivate } = await startedAs(packaged());
+  const [own, chosen] = [join(homedir(), '.halvoran'), temporaryFolder()];
+  for (const folder of [own, chosen]) {
+    mkdirSync(folder, { recursive: true });
+    chmodSync(folder, 0o755);
+  }
+  keepHalvoranDirectoryPrivate();
+  vi.stubEnv('HALVORAN_DIR', chosen);
+  keepHalvoranDirectoryPrivate();
+  expect([own, chosen].map((folder) => statSync(folder).mode & 0o777)).toEqual([0o700, 0o755]);
 });
 
 test('a relative folder means the one the program was started in, wherever it works later', async () => {

@@ -1,3 +1,4 @@
+import { chmodSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { resolvePackagedVariant } from './buildVariant';
@@ -34,6 +35,17 @@ export function locateHalvoranDirectory(): string {
 /** The path of something inside the data directory. Whoever writes there creates the folder. */
 export function getHalvoranSubdirectory(...parts: string[]): string {
   return join(getHalvoranDirectory(), ...parts);
+}
+
+/**
+ * Shuts other users of the computer out of the conversations and settings that lie there; a folder from an earlier
+ * release may be open to them. Who may enter a folder that the user has chosen is theirs to say.
+ */
+export function keepHalvoranDirectoryPrivate(): void {
+  if (chosenDirectory()) return;
+  const folder = locateHalvoranDirectory();
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  chmodSync(folder, 0o700);
 }
 
 /** Points the whole program at another folder. */
