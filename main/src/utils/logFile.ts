@@ -132,5 +132,10 @@ export class LogFile {
 
 export function formatLogLine(level: LogLevel, message: string, error?: Error): string {
   const line = `[${formatForDatabase()}] ${level}: ${message}`;
-  return error ? `${line} Error: ${error.message}\nStack: ${error.stack}` : line;
+  const whole = error ? `${line} Error: ${error.message}\nStack: ${error.stack}` : line;
+  return whole.replace(COMMANDS, (one) => `\\u${one.charCodeAt(0).toString(16).padStart(4, '0')}`);
 }
+
+/** Messages quote files and programs. Their control characters would command the terminal that shows the log. */
+// oxlint-disable-next-line no-control-regex -- they are what it is about
+const COMMANDS = /[\u0000-\u0008\u000b-\u001f\u007f-\u009f]/g;

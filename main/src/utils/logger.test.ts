@@ -51,6 +51,15 @@ test('the console gets every line, the file only what went wrong unless it is to
   ]);
 });
 
+test('what a line quotes gives the terminal no command', async () => {
+  const { logger, printed, messages } = setUp();
+  logger.warn('Unexpected token "\u001b]0;mine\u009c"');
+  await logger.flush();
+  expect([printed[0]?.slice(27), ...messages()]).toEqual(
+    Array(2).fill('WARN: Unexpected token "\\u001b]0;mine\\u009c"'),
+  );
+});
+
 test('a full file is put aside before the next line, and only the newest stay', async () => {
   const { folder, logger, files, messages } = setUp({ limits: { maxBytes: 100, maxFiles: 3 } });
   logger.warn('0');
