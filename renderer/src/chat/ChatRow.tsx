@@ -18,6 +18,8 @@ interface ChatRowProps {
   panelId: string;
   /** The agent is at it. */
   isLive: boolean;
+  /** It goes on once the person has answered. */
+  isWaiting: boolean;
   lastOutputAt: number | undefined;
 }
 
@@ -48,7 +50,7 @@ function Content({ row, panelId, ...live }: Omit<ChatRowProps, 'index' | 'measur
   }
 }
 
-type ItemProps = { item: ChatItem } & Pick<ChatRowProps, 'isLive' | 'lastOutputAt'>;
+type ItemProps = { item: ChatItem } & Pick<ChatRowProps, 'isLive' | 'isWaiting' | 'lastOutputAt'>;
 
 function Item({ item, ...live }: ItemProps) {
   switch (item.kind) {

@@ -51,7 +51,7 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
   const isVisible = useContext(PaceContext) === 'frame';
   const { items, hasOlder, lastOutputAt } = useTranscript(panel.id);
   const isWriting = useIsWriting(panel.id);
-  const allAsks = useAsks().asks;
+  const { asks: allAsks, waiting } = useAsks();
   const away = useAway(session.id);
   const rows = useMemo(() => {
     const asks = allAsks.filter(({ place }) => place.view === 'session' && place.item === session.id);
@@ -84,6 +84,7 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
   const drawn = virtualizer.getVirtualItems();
   const [first, last] = [drawn[0], drawn.at(-1)];
   const lastItem = items.at(-1);
+  const isAsked = waiting.some(({ place }) => place.view === 'session' && place.item === session.id);
   return (
     <>
       <Finder panelId={panel.id} rows={rows} list={virtualizer} />
@@ -101,6 +102,7 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
         <div style={{ height: first?.start ?? 0 }} />
         {drawn.map(({ index, key }) => {
           const row = rows[index];
+          const isLive = row?.kind === 'item' && row.item === lastItem && isAtWork(panel);
           return (
             row && (
               <ChatRow
@@ -109,7 +111,8 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
                 index={index}
                 measure={virtualizer.measureElement}
                 panelId={panel.id}
-                isLive={row.kind === 'item' && row.item === lastItem && isAtWork(panel)}
+                isLive={isLive}
+                isWaiting={isLive && isAsked}
                 lastOutputAt={lastOutputAt}
               />
             )

@@ -1,39 +1,48 @@
 import { useEffect, useState } from 'react';
 import type { ToolCall } from '../../../shared/types/unifiedMessage';
 import { Counts } from '../components/basics/Counts';
-import { WorkLine } from '../components/chat/WorkLine';
+import { WorkLine, type WorkState } from '../components/chat/WorkLine';
 import { duration } from '../components/time';
 import { toolCallInWords } from '../inbox/asks/toolCall';
 import { deedOf } from './deeds';
 import type { WorkItem } from './foldTurn';
 import { isOpenCall } from './transcript';
-import { type Piece, pastWork, presentWork } from './workInWords';
+import { type Piece, pastWork, presentWork, type WorkInWords } from './workInWords';
 
 interface WorkRowProps {
   work: WorkItem;
   isLive: boolean;
+  /** The agent cannot go on before the person has answered. */
+  isWaiting: boolean;
   lastOutputAt: number | undefined;
 }
 
 /** What came of some tool calls or, for the newest ones, what the agent does right now. */
-export function WorkRow({ work, isLive, lastOutputAt }: WorkRowProps) {
+export function WorkRow({ work, isLive, isWaiting, lastOutputAt }: WorkRowProps) {
   const { calls, thoughts, startedAt, endedAt } = work;
-  const open = isLive ? calls.findLast(isOpenCall) : undefined;
   const last = calls.at(-1);
-  const { pieces, lines } = open ? { pieces: presentWork(open), lines: undefined } : pastWork(calls);
+  const state = isLive ? (isWaiting ? 'waiting' : 'running') : last?.status === 'error' ? 'failed' : 'done';
+  const { pieces, lines } = inWords(calls, state);
   const tookMs = (endedAt ?? startedAt) - startedAt;
   return (
     <WorkLine
-      state={isLive ? 'running' : last?.status === 'error' ? 'failed' : 'done'}
+      state={state}
       took={isLive ? <Elapsed since={startedAt} /> : tookMs >= 1000 ? duration(tookMs) : undefined}
       lastOutputAt={isLive ? lastOutputAt : undefined}
       tail={isLive ? tailOf(last) : undefined}
       calls={<Details calls={calls} thoughts={thoughts} />}
     >
-      {calls.length > 0 ? <Pieces pieces={pieces} /> : isLive ? 'Thinking' : 'Thought about it'}{' '}
-      {lines && <Counts {...lines} />}
+      <Pieces pieces={pieces} /> {lines && <Counts {...lines} />}
     </WorkLine>
   );
+}
+
+function inWords(calls: readonly ToolCall[], state: WorkState): WorkInWords {
+  if (state === 'waiting') return { pieces: [{ text: 'Waits for your answer' }] };
+  const isRunning = state === 'running';
+  if (calls.length === 0) return { pieces: [{ text: isRunning ? 'Thinking' : 'Thought about it' }] };
+  const open = isRunning ? calls.findLast(isOpenCall) : undefined;
+  return open ? { pieces: presentWork(open) } : pastWork(calls);
 }
 
 const Pieces = ({ pieces }: { pieces: readonly Piece[] }) =>
@@ -83,7 +92,7 @@ function CallDetails({ call }: { call: ToolCall }) {
   return (
     <div>
       <p>
-        <Pieces pieces={pastWork([call]).pieces} />
+        <Pieces pieces={isOpenCall(call) ? presentWork(call) : pastWork([call]).pieces} />
       </p>
       {shown && (
         <pre className="tail" tabIndex={0}>

@@ -20,6 +20,10 @@ const read = (file_path: string) => call('Read', { file_path });
 const edit = (file_path: string, old_string: string, new_string: string) =>
   call('Edit', { file_path, old_string, new_string });
 
+const failed = (name: string, input: Record<string, unknown>, content: string) =>
+  call(name, input, '', { status: 'error', result: { content, isError: true } });
+const denied = failed('Bash', { command: 'rm tea.txt' }, 'PreToolUse:Bash hook error: It is mine.');
+
 const inText = (pieces: readonly Piece[]) =>
   pieces.map(({ text, isName }) => (isName ? `*${text}*` : text)).join('');
 
@@ -58,9 +62,13 @@ test.each<[string, ToolCall[]]>([
     [call('Agent', { subagent_type: 'general-purpose', description: 'Count the files' })],
   ],
   ['Used *create_issue* of linear', [call('mcp__linear__create_issue', {})]],
+  ['Not allowed: *rm tea.txt*', [denied]],
+  ['Did not work: *a.ts*', [failed('Edit', { file_path: 'a.ts' }, 'String not found')]],
+  ['Ran *make*', [failed('Bash', { command: 'make' }, 'exit 2')]],
+  ['Ran *make > log*', [denied, run('make > log')]],
 ])('%s', (sentence, calls) => {
   const { pieces, lines } = pastWork(calls);
-  const counts = lines.added + lines.removed > 0 ? ` +${lines.added} −${lines.removed}` : '';
+  const counts = lines && lines.added + lines.removed > 0 ? ` +${lines.added} −${lines.removed}` : '';
   expect(inText(pieces) + counts).toBe(sentence);
 });
 

@@ -10,13 +10,19 @@ export interface Piece {
 
 export interface WorkInWords {
   pieces: readonly Piece[];
-  lines: LineCounts;
+  /** Of what was changed. */
+  lines?: LineCounts;
 }
 
 type DeedOf<Kind extends Deed['kind']> = Extract<Deed, { kind: Kind }>;
 
 /** What came of some calls of one kind: "Edited sender.ts +38 −21". */
-export function pastWork(calls: readonly ToolCall[]): WorkInWords {
+export function pastWork(allCalls: readonly ToolCall[]): WorkInWords {
+  const calls = allCalls.filter((call) => !whyUndone(call));
+  const last = allCalls.at(-1);
+  if (last && calls.length === 0) {
+    return { pieces: [{ text: `${whyUndone(last)}: ` }, ...presentWork(last).slice(1)] };
+  }
   const deeds = calls.map(deedOf);
   const kind = workKind(deeds);
   const alike = deeds.filter((deed) => deed.kind === kind);
@@ -25,6 +31,15 @@ export function pastWork(calls: readonly ToolCall[]): WorkInWords {
     pieces: PAST[kind](alike as never, lastAlike?.result?.content ?? ''),
     lines: sumOf(alike.filter((deed) => deed.kind === 'change')),
   };
+}
+
+/** Why nothing came of a call, if so. A command or a search that fails has been done all the same. */
+function whyUndone(call: ToolCall): string | undefined {
+  if (!call.result?.isError) return undefined;
+  const { content } = call.result;
+  if (/^PreToolUse:\S+ hook error: /.test(content)) return 'Not allowed';
+  if (content.startsWith("The user doesn't want to proceed")) return 'Not done';
+  return ['change', 'commit'].includes(deedOf(call).kind) ? 'Did not work' : undefined;
 }
 
 /** What the calls were for; what was looked up on the way does not count. */

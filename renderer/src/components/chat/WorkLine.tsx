@@ -1,8 +1,11 @@
 import { type ReactNode, useId, useState } from 'react';
 import { Mark } from '../basics/Mark';
 
+/** Waiting work goes on once the person has answered. */
+export type WorkState = 'running' | 'waiting' | 'done' | 'failed';
+
 interface WorkLineProps {
-  state: 'running' | 'done' | 'failed';
+  state: WorkState;
   /** What came of the calls: "Edited sender.ts +38 −21". */
   children: ReactNode;
   took?: ReactNode;
@@ -13,7 +16,7 @@ interface WorkLineProps {
   calls?: ReactNode;
 }
 
-const MARKS = { running: 'run', done: 'done', failed: 'fail' } as const;
+const MARKS = { running: 'run', waiting: 'pause', done: 'done', failed: 'fail' } as const;
 
 /** All tool calls between two texts, folded into one line. */
 export function WorkLine({ state, children, took, lastOutputAt, tail, calls }: WorkLineProps) {
