@@ -143,6 +143,7 @@ export class DatabaseService {
   createPanel = this.on(panels.createPanel);
   createPanelAndSetActive = this.on(panels.createPanelAndSetActive);
   updatePanel = this.on(panels.updatePanel);
+  markChatsAsStopped = this.on(panels.markChatsAsStopped);
   setActivePanel = this.on(panels.setActivePanel);
   deletePanel = this.on(panels.deletePanel);
   getPanel = this.on(panels.getPanel);

@@ -34,7 +34,8 @@ async function chatSession(panelStoppers: PanelStoppers = {}) {
 }
 
 test('what a crash left busy comes to rest at the start', async () => {
-  const { db, session, addSession, sessions, told, listenTo, setColumns } = await chatSession();
+  const { db, session, addSession, sessions, panel, told, listenTo, setColumns } = await chatSession();
+  db.updatePanel(panel.id, { state: { ...panel.state, customState: { panelStatus: 'running', turns: 3 } } });
   setColumns("status = 'running', updated_at = '2026-03-01 10:00:00'");
   const finished = addSession();
   db.updateSession(finished.id, { status: 'completed' });
@@ -45,6 +46,7 @@ test('what a crash left busy comes to rest at the start', async () => {
     status: 'stopped',
     idle_since: '2026-03-01 10:00:00',
   });
+  expect(db.getPanel(panel.id)?.state.customState).toEqual({ panelStatus: 'stopped', turns: 3 });
   const loaded = await sessions.getAllSessions();
   expect(loaded.map(({ status }) => status)).toEqual(['stopped', 'completed_unviewed']);
   expect(told).toEqual([['sessions-loaded', loaded]]);

@@ -95,10 +95,11 @@ export class SessionManager extends EventEmitter<SessionEvents> {
     this.logger = deps.logger ?? console;
   }
 
-  /** Runs once, before anything can start a turn: whatever reads "running" now was cut off by a crash. */
+  /** Runs once, before anything can start a turn: whatever reads "running" now was cut off. */
   initializeFromDatabase(): void {
     const cutOff = this.db.getActiveSessions().map(({ id }) => id);
     if (cutOff.length > 0) this.db.markSessionsAsStopped(cutOff);
+    this.db.markChatsAsStopped();
     this.tell('sessions-loaded', this.db.getAllSessions().map(convertDbSessionToSession));
   }
 

@@ -76,6 +76,16 @@ export function updatePanel(db: DatabaseLike, panelId: string, changes: PanelUpd
   db.prepare(`UPDATE tool_panels SET ${assignments.join(', ')} WHERE id = ?`).run(...values, panelId);
 }
 
+const restChats = statement<[]>(`
+  UPDATE tool_panels SET state = json_set(state, '$.customState.panelStatus', 'stopped')
+  WHERE CASE WHEN json_valid(state) THEN json_extract(state, '$.customState.panelStatus') END
+    IN ('running', 'waiting')`);
+
+/** For the start, when no agent is in a turn yet. */
+export function markChatsAsStopped(db: DatabaseLike): void {
+  restChats(db).run();
+}
+
 const activate = statement<[panelId: string | null, sessionId: string]>(
   'UPDATE sessions SET active_panel_id = ? WHERE id = ?',
 );
