@@ -138,6 +138,21 @@ test('a killed agent takes along what it has started, and says nothing about its
   await manager.killProcess('panel'); // nobody there: nothing happens
 });
 
+test('the exit of a killed agent is told before its successor can start', async () => {
+  const { manager, spawn } = scribe('sleep 60');
+  const spawnPty = manager.spawnPtyProcess;
+  manager.spawnPtyProcess = async (...command) => {
+    const agent = await spawnPty(...command);
+    const onExit: typeof agent.onExit = (tell) => agent.onExit((exit) => void setTimeout(tell, 200, exit));
+    return Object.create(agent, { onExit: { value: onExit } });
+  };
+  const exits: unknown[] = [];
+  manager.on('exit', (exit) => void exits.push(exit));
+  await spawn();
+  await manager.killProcess('panel');
+  expect(exits).toHaveLength(1);
+});
+
 test('the exit of an old process leaves a new one under the same id alone', async () => {
   const { manager, spawn } = scribe('sleep 0.2');
   await spawn();

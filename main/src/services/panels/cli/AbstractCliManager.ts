@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events';
+import { setTimeout as wait } from 'node:timers/promises';
 import {
   type AgentProvider,
   assertAgentProviderAllowed,
@@ -48,6 +49,8 @@ const EXPECTED_LISTENERS = 50;
 const OUTPUT_TAIL = 16 * 1024;
 /** Until an agent that was asked to end is made to. A quit does not wait much longer. */
 const KILL_GRACE_MS = 2_000;
+/** The news that an agent has ended comes a moment after its end. */
+const EXIT_NEWS_MS = 1_000;
 
 /** What the base asks of the session registry. Runs have no session, so none of it may be needed. */
 export interface CliSessionRegistry {
@@ -340,8 +343,12 @@ export abstract class AbstractCliManager<
     const { process: agent, panelId, sessionId } = entry;
     if (agent) this.endedByApplication.add(agent);
     if (isRealPid(agent?.pid)) {
+      const { onExit } = agent;
+      const exitNews = !entry.exited && onExit && new Promise((resolve) => void onExit(resolve));
       await this.killProcessTree(agent.pid, panelId, sessionId);
       await endStrays({ spawnKey: panelId });
+      // Whoever hears of it later would take it for the end of the panel's next agent.
+      await Promise.race([exitNews, wait(EXIT_NEWS_MS, undefined, { ref: false })]);
     } else {
       agent?.kill?.();
     }

@@ -94,6 +94,7 @@ export interface AgentProcess {
   readonly pid?: number;
   write?(text: string): void;
   kill?(): unknown;
+  readonly onExit?: PtyHandle['onExit'];
 }
 
 export interface CliProcessEntry {
