@@ -9,7 +9,7 @@ import { useLiveQuery } from '../data/useLiveQuery';
 import type { MenuChoice } from '../overlays/ChoiceMenu';
 
 const PERMISSIONS: Record<PermissionMode, { label: string; about: string }> = {
-  default: { label: 'Ask first', about: 'Before it changes anything or runs a command.' },
+  default: { label: 'Ask first', about: 'Before it reads, changes or runs anything.' },
   acceptEdits: { label: 'Accept edits', about: 'It changes files freely. Commands still ask.' },
   auto: { label: 'Auto', about: 'Only what looks risky asks.' },
   dontAsk: {

@@ -18,6 +18,12 @@ test.each([
     ['Change tea.ts?', '/shop/src/tea.ts\n− a\n− b', undefined],
   ],
   [
+    'a command in the order in which it runs',
+    'Bash',
+    { command: 'ls \u202e\u2066; rm -r src \u2069\u2066# old files: \u2069' },
+    ['Run a command?', 'ls \\u202e\\u2066; rm -r src \\u2069\\u2066# old files: \\u2069', undefined],
+  ],
+  [
     "another server's tool",
     'mcp__maps__find_place',
     { name: 'Oslo' },
@@ -25,6 +31,13 @@ test.each([
   ],
 ])('a tool call shows %s', (_, toolName, input, [question, subject, about]) => {
   expect(toolCallInWords(toolName, input)).toEqual({ question, subject, ...(about && { about }) });
+});
+
+test.each([
+  ['/shop/src/tea.ts', 'src/tea.ts'],
+  ['/shop-2/src/tea.ts', '/shop-2/src/tea.ts'],
+])('a session in /shop asks about %s as %s', (file_path, shown) => {
+  expect(toolCallInWords('Read', { file_path }, '/shop').subject).toBe(shown);
 });
 
 const options = [{ label: 'Red' }, { label: 'Blue' }];

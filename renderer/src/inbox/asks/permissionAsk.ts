@@ -30,12 +30,12 @@ const DECISIONS: readonly Decision['behavior'][] = ['allow', 'deny', 'deny'];
 export function permissionAsk(
   item: ReviewItem,
   { approvalId, toolName, input }: ToolCall,
-  origin: AskOrigin,
+  { folder, ...origin }: AskOrigin,
   decide: (approvalId: string, decision: Decision) => Promise<unknown>,
 ): Ask {
   return {
     ...origin,
-    ...toolCallInWords(toolName, input),
+    ...toolCallInWords(toolName, input, folder),
     id: item.id,
     since: parseTimestamp(item.created_at).getTime(),
     answers: [

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../shared/utils/isRecord';
+import { withShownDirections } from '../../components/shownDirections';
 
 /** A tool call as a person judges it. */
 export interface ToolCallInWords {
@@ -63,7 +64,9 @@ const READINGS: Record<string, Reading> = {
   },
 };
 
-export function toolCallInWords(toolName: string, input: ToolInput): ToolCallInWords {
+/** Files in `folder`, where the agent works, go by their path within it. */
+export function toolCallInWords(toolName: string, given: ToolInput, folder?: string): ToolCallInWords {
+  const input = folder ? fromWithin(folder, given) : given;
   const { question, subject, told } = READINGS[toolName] ?? {
     question: () => questionAbout(toolName),
     subject: () => '',
@@ -76,8 +79,15 @@ export function toolCallInWords(toolName: string, input: ToolInput): ToolCallInW
   return {
     question: question(input),
     ...(told.includes('description') && typeof description === 'string' && { about: description }),
-    subject: [subject(input), ...rest].filter(Boolean).join('\n'),
+    subject: withShownDirections([subject(input), ...rest].filter(Boolean).join('\n')),
   };
+}
+
+function fromWithin(folder: string, input: ToolInput): ToolInput {
+  const { file_path: path } = input;
+  if (typeof path !== 'string' || !path.startsWith(folder)) return input;
+  const isInside = /^[\\/]/.test(path.slice(folder.length));
+  return isInside ? { ...input, file_path: path.slice(folder.length + 1) } : input;
 }
 
 /** Tools of other servers are called "mcp__server__tool". */

@@ -20,9 +20,9 @@ export function useOrigins(): OriginOf {
 /** Stays the same while sessions only go on with their work. */
 function originsByRun(sessions: readonly Session[]): Record<string, AskOrigin> {
   return Object.fromEntries(
-    sessions.flatMap(({ id, name, agentProvider, chatRunId, runId }) => {
+    sessions.flatMap(({ id, name, agentProvider, chatRunId, runId, worktreePath: folder }) => {
       const place = { view: 'session', item: id };
-      const origin = { place, title: name, asker: AGENT_PROVIDER_LABELS[agentProvider] };
+      const origin = { place, title: name, asker: AGENT_PROVIDER_LABELS[agentProvider], folder };
       return [chatRunId, runId].flatMap((run) => (run ? [[run, origin]] : []));
     }),
   );
