@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { classes } from '../../components/classes';
+import { withShownDirections } from '../../components/shownDirections';
 import type { FileLine } from './fileLines';
 
 /** Nobody reads further, and the browser would take seconds to draw a bundled program. */
@@ -20,7 +21,8 @@ export function Inked({ text, inks }: Pick<FileLine, 'text' | 'inks'>): ReactNod
   return parts;
 }
 
-function drawn(text: string, ink: string, key: number): ReactNode {
+function drawn(part: string, ink: string, key: number): ReactNode {
+  const text = withShownDirections(part);
   if (ink === ' ') return text;
   const isChanged = ink !== ink.toLowerCase();
   const Tag = isChanged ? 'mark' : 'span';
