@@ -45,6 +45,13 @@ test('calls with one purpose share a line, whatever is looked up on the way', ()
   const at = (second: number) => `2027-01-01T00:00:0${second}Z`;
   const items = foldTurn([
     { id: 'a', role: 'assistant', timestamp: at(1), segments },
+    {
+      id: 'told',
+      role: 'system',
+      timestamp: at(5),
+      segments: [{ type: 'text', content: 'Build it' }],
+      metadata: { systemSubtype: 'task_complete', taskKind: 'command', taskStatus: 'completed' },
+    },
     { id: 'b', role: 'assistant', timestamp: at(5), segments: [{ type: 'text', content: 'Done.' }] },
     { id: 'c', role: 'system', timestamp: at(6), segments: [], metadata: { systemSubtype: 'interrupted' } },
   ]);

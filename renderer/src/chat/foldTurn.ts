@@ -90,6 +90,8 @@ function addNotice(items: ChatItem[], { id, segments, metadata, timestamp }: Uni
     items.push({ kind: 'notice', id, at, mark: 'fail', text: text.replace(/^Error: /, '') });
   } else {
     const hasFailed = metadata?.taskStatus !== undefined && metadata.taskStatus !== 'completed';
+    // Claude tells the end of every longer command, and the row above says already that it ran.
+    if (metadata?.taskKind === 'command' && !hasFailed && last?.kind === 'work') return;
     items.push({ kind: 'notice', id, at, mark: hasFailed ? 'fail' : 'done', text });
   }
 }
