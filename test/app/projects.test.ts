@@ -92,7 +92,7 @@ test('the question whether to trust a repository has all keys while it stands th
     const added = await projects.create({ name: 'Shop', path: folder });
     await sessions.createQuick({ projectId: (added.success && added.data?.id) || 0 });
   }, path);
-  await page.getByText('Trust the permission rules of "Shop"?').waitFor();
+  await page.getByText('Trust the agent settings of "Shop"?').waitFor();
   await page.keyboard.press('Control+k');
   expect(await page.getByLabel('Find anything').count()).toBe(0);
   await page.keyboard.press('t'); // as in "Trust"

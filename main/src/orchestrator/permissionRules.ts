@@ -51,7 +51,7 @@ export function loadMergedPermissionRules(dir: string): PermissionRuleSet {
     files.flatMap((file) => readRuleArray(file, key));
   return {
     // A repository must not allow itself anything. What it forbids counts in any case.
-    allow: read(isTrusted(dir) ? [ofUser, ...ofProject] : [ofUser], 'allow'),
+    allow: read(isFolderTrusted(dir) ? [ofUser, ...ofProject] : [ofUser], 'allow'),
     deny: read([ofUser, ...ofProject], 'deny'),
     ask: read([ofUser, ...ofProject], 'ask'),
   };
@@ -68,7 +68,8 @@ export function setProjectPermissionTrustResolver(resolver: ((dir: string) => bo
   isProjectTrusted = resolver;
 }
 
-function isTrusted(dir: string): boolean {
+/** Whether the user trusts the project that a folder belongs to. */
+export function isFolderTrusted(dir: string): boolean {
   try {
     return isProjectTrusted?.(dir) === true;
   } catch {

@@ -2,20 +2,21 @@ import type { LoggerLike } from '../../../shared/types/seams';
 import type { Project } from '../database';
 import { projectSettingsContainAllowRules } from '../orchestrator/permissionRules';
 import type { Desktop, ShellWindow } from '../shell';
+import { bringsAgentSettings, isTrustedInClaude } from './projectTrust';
 
-const [KEEP_ASKING, TRUST] = [0, 1];
+const [DECLINE, TRUST] = [0, 1];
 
 export interface PermissionTrustPrompterDeps {
   getProject: (projectId: number) => Project | undefined;
   updateProject: (projectId: number, changes: { permission_trust: string }) => unknown;
   getMainWindow: () => ShellWindow | null;
   showMessageBox: Desktop['showMessageBox'];
-  /** Whether the project's own settings let agents use tools without asking. */
+  /** Whether the project's own settings let agents use tools without asking, or run programs with them. */
   containsAllowRules?: (projectPath: string) => boolean;
   logger: LoggerLike;
 }
 
-/** Asks once for each project whether the permission rules that came with it may count. */
+/** Asks once for each project whether what came with it for agents may count. */
 export class PermissionTrustPrompter {
   /** Projects whose question is open. */
   private readonly asking = new Set<number>();
@@ -24,7 +25,7 @@ export class PermissionTrustPrompter {
 
   /** For callers that do not wait. It never rejects; without an answer the rules do not count. */
   async maybePromptForProject(projectId: number | null | undefined): Promise<void> {
-    const { getProject, containsAllowRules = projectSettingsContainAllowRules, logger } = this.deps;
+    const { getProject, containsAllowRules = needsTrust, logger } = this.deps;
     if (projectId === null || projectId === undefined || this.asking.has(projectId)) return;
     this.asking.add(projectId);
     try {
@@ -41,16 +42,21 @@ export class PermissionTrustPrompter {
   private async ask({ id, name, path }: Project): Promise<void> {
     const { getMainWindow, showMessageBox, updateProject } = this.deps;
     const answer = await showMessageBox(getMainWindow(), {
-      message: `Trust the permission rules of "${name}"?`,
+      message: `Trust the agent settings of "${name}"?`,
       detail:
-        `The agent settings in ${path}/.claude allow some tools without asking you. ` +
+        `Those in ${path} can allow tools without asking you, and start programs. ` +
         'Trust them only if you trust everyone who can change this repository.',
-      buttons: ['Keep asking me', 'Trust these rules'],
-      defaultId: KEEP_ASKING,
-      cancelId: KEEP_ASKING,
+      buttons: ['Work without them', 'Trust them'],
+      defaultId: DECLINE,
+      cancelId: DECLINE,
     });
     updateProject(id, { permission_trust: answer === TRUST ? 'trusted' : 'declined' });
   }
+}
+
+function needsTrust(projectPath: string): boolean {
+  if (projectSettingsContainAllowRules(projectPath)) return true;
+  return bringsAgentSettings(projectPath) && !isTrustedInClaude(projectPath);
 }
 
 interface RunEventPublisher<RunEvent> {

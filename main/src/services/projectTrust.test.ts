@@ -1,6 +1,9 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
-import { migratedDatabaseService, projectWithSession } from '../../../test/builders';
-import { isInTrustedProject } from './projectTrust';
+import { migratedDatabaseService, projectWithSession, temporaryFolder } from '../../../test/builders';
+import { bringsAgentSettings, isInTrustedProject, isTrustedInClaude } from './projectTrust';
 
 test('the rules in a folder count when the user trusts the project it belongs to', () => {
   const records = migratedDatabaseService();
@@ -21,4 +24,28 @@ test('the rules in a folder count when the user trusts the project it belongs to
     '/code',
   ];
   expect([...trusted, ...others].filter((folder) => isInTrustedProject(records, folder))).toEqual(trusted);
+});
+
+test('what was trusted in the terminal of Claude Code is trusted here, with all that lies in it', () => {
+  const file = join(homedir(), '.claude.json');
+  const told = (hasTrustDialogAccepted: boolean) => ({ hasTrustDialogAccepted });
+  writeFileSync(file, JSON.stringify({ projects: { '/code/shop': told(true), '/code/tea': told(false) } }));
+  const folders = ['/code/shop', '/code/shop/worktrees/a', '/code/shop-b', '/code/tea', '/code'];
+  expect(folders.filter(isTrustedInClaude)).toEqual(['/code/shop', '/code/shop/worktrees/a']);
+  writeFileSync(file, '{"projects": {"/code');
+  expect(isTrustedInClaude('/code/shop')).toBe(false);
+});
+
+test.each([
+  ['hooks', '.claude/settings.json', '{"hooks": {}}', true],
+  ['the address that its key is sent to', '.claude/settings.local.json', '{"env": {}}', true],
+  ['tool servers', '.mcp.json', '{}', true],
+  ['a skill', '.claude/skills/tea/SKILL.md', '', true],
+  ['no more than what is forbidden', '.claude/settings.json', '{"permissions": {"deny": ["Bash"]}}', false],
+  ['an agent of ours', '.claude/agents/halvoran-plan.md', '', false],
+])('a repository that gives an agent %s', (_, file, text, isAsked) => {
+  const repository = temporaryFolder();
+  mkdirSync(dirname(join(repository, file)), { recursive: true });
+  writeFileSync(join(repository, file), text);
+  expect(bringsAgentSettings(repository)).toBe(isAsked);
 });

@@ -1,9 +1,14 @@
+import { existsSync, readdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { isRecord } from '../../../shared/utils/isRecord';
 import type { DatabaseService, Project } from '../database';
 import { isWithin } from '../utils/isWithin';
+import { McpConfigFiles } from './panels/claude/mcpServers';
 
 type TrustRecords = Pick<DatabaseService, 'getSessionByWorktreePath' | 'getProject' | 'getAllProjects'>;
 
-/** Whether the user trusts the permission rules of the project that a folder belongs to. */
+/** Whether the user trusts the agent settings of the project that a folder belongs to. */
 export function isInTrustedProject(records: TrustRecords, folder: string): boolean {
   return findOwner(records, folder)?.permission_trust === 'trusted';
 }
@@ -13,4 +18,52 @@ function findOwner(records: TrustRecords, folder: string): Project | undefined {
   if (session) return records.getProject(session.project_id);
   const projects = records.getAllProjects();
   return projects.find(({ path }) => path === folder) ?? projects.find(({ path }) => isWithin(folder, path));
+}
+
+const claudeFiles = new McpConfigFiles();
+
+/** Whether the user has told Claude Code itself, in a terminal, to trust the folder or one around it. */
+export function isTrustedInClaude(folder: string): boolean {
+  let projects: unknown;
+  try {
+    const settings = claudeFiles.read(join(homedir(), '.claude.json'));
+    projects = isRecord(settings) ? settings['projects'] : undefined;
+  } catch {
+    return false; // damaged, and then nobody is trusted
+  }
+  if (!isRecord(projects)) return false;
+  return Object.entries(projects).some(
+    ([path, told]) => isRecord(told) && told['hasTrustDialogAccepted'] === true && isWithin(folder, path),
+  );
+}
+
+/** Folders in `.claude` whose files tell agents what to do, and may name programs to run with it. */
+const AGENT_FOLDERS = ['agents', 'commands', 'skills', 'workflows'];
+
+/** Whether a repository brings more for agents than rules about their permissions. */
+export function bringsAgentSettings(projectPath: string): boolean {
+  const ofClaude = join(projectPath, '.claude');
+  const settings = ['settings.json', 'settings.local.json'].flatMap((file) => {
+    try {
+      const found = claudeFiles.read(join(ofClaude, file));
+      return isRecord(found) ? Object.keys(found) : [];
+    } catch {
+      return []; // nobody can use a damaged one
+    }
+  });
+  return (
+    existsSync(join(projectPath, '.mcp.json')) ||
+    settings.some((name) => name !== 'permissions' && name !== '$schema') ||
+    AGENT_FOLDERS.some((folder) =>
+      namesIn(join(ofClaude, folder)).some((name) => !name.startsWith('halvoran-')),
+    )
+  );
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return []; // most repositories have none
+  }
 }

@@ -178,8 +178,9 @@ export const project: SettingsGroup = {
         }),
         toggle({
           id: 'project.permission_trust',
-          name: 'Trust its own permission rules',
-          about: 'Only if you trust everybody who can change the repository.',
+          name: 'Trust its own agent settings',
+          about:
+            'They can allow tools and start programs. Only if you trust everybody who can change the repository.',
           useHeld: () =>
             useOfProject(
               false,

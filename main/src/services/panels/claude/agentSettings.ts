@@ -1,11 +1,16 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { applyModelAvailabilityFallback } from '../../../../../shared/agents';
 import { isPermissionMode, type PermissionMode } from '../../../../../shared/types/permissionMode';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
 import { DEFAULT_PERMISSION_MODE } from '../../../../../shared/types/sessionDefaults';
 import { parseStringArrayColumn } from '../../../../../shared/utils/parseStringArrayColumn';
 import type { DbSession, Project } from '../../../database';
+import { isFolderTrusted } from '../../../orchestrator/permissionRules';
+import { getHalvoranSubdirectory } from '../../../utils/halvoranDirectory';
 import type { ConfigManager } from '../../configManager';
 import { isModelUsable } from '../../modelAvailabilityService';
+import { isTrustedInClaude } from '../../projectTrust';
 import { resolveAgentModelAlias } from '../agentModelContext';
 import type { CliSessionRegistry } from '../cli/AbstractCliManager';
 import type { ClaudeCollaborators } from './claudeCollaborators';
@@ -28,6 +33,9 @@ export interface AgentSettingsDeps {
   collaborators: Pick<ClaudeCollaborators, 'designBriefing'>;
   logger: LoggerLike;
 }
+
+/** Holds a folder for each project that is not trusted, with nothing in it but files of ours. */
+export const agentConfigFolder = (): string => getHalvoranSubdirectory('agent-config');
 
 /** What a session, its project and the user's settings say about an agent. All of it is read anew each time. */
 export class AgentSettings {
@@ -97,6 +105,21 @@ export class AgentSettings {
     const projectPath = session && sessions.getProjectById(session.project_id)?.path;
     const disabled = this.resolveSessionDisabledMcps(sessionId);
     return userMcpServers({ files: this.mcpFiles, projectPath, disabled, logger });
+  }
+
+  /**
+   * The folder that stands in for the project where agents look for settings, tool servers and other agents; undefined
+   * in a project that the user trusts. These files start programs and can send the user's key to another address. In
+   * a terminal the agent asks about the folder first, here it would not.
+   */
+  configRootOf(sessionId: string, worktreePath: string): string | undefined {
+    const { sessions } = this.deps;
+    const project = sessions.getDbSession(sessionId)?.project_id;
+    const projectPath = project === undefined ? worktreePath : sessions.getProjectById(project)?.path;
+    if (isFolderTrusted(worktreePath) || isTrustedInClaude(projectPath ?? worktreePath)) return undefined;
+    const folder = join(agentConfigFolder(), String(project ?? 'none'));
+    mkdirSync(folder, { recursive: true });
+    return folder;
   }
 
   private defaultMode(): PermissionMode | undefined {

@@ -214,6 +214,9 @@ export class ClaudeCodeManager extends AbstractCliManager<ClaudeSessionRegistry>
       throw new Error(`Claude process already running for spawn ${spawnKey}`);
     }
     await this.resources.takeBundle(turn.identity);
+    if (fixed.projectConfigRoot) {
+      await this.resources.copyBundle(turn.identity.runId, fixed.projectConfigRoot);
+    }
     try {
       const run = this.createRun(turn.identity);
       run.options = await this.buildSdkOptions(spawn, run, fixed);

@@ -94,6 +94,12 @@ export class RunResources {
     );
   }
 
+  /** For an agent that does not look into its worktree for them. The copy stays for the next one. */
+  async copyBundle(runId: string, folder: string): Promise<void> {
+    const { db, bundleWriter, logger } = this;
+    await this.writeFiles(folder, () => installWorkflowBundle(db, bundleWriter, runId, folder, logger));
+  }
+
   async releaseBundle(sessionId: string): Promise<void> {
     const worktreePath = this.bundleWorktrees.get(sessionId);
     if (worktreePath === undefined) return;

@@ -18,6 +18,8 @@ export interface SpawnSettings {
   /** Every plugin with its switch; undefined leaves them as the user has them. */
   enabledPlugins?: Record<string, boolean>;
   env: Environment;
+  /** Takes the place of the project's own settings, tool servers and agents. */
+  projectConfigRoot?: string;
   executable?: string;
 }
 
@@ -49,6 +51,7 @@ function ordinaryOptions({
   permissionMode,
   disabledMcps,
   enabledPlugins,
+  projectConfigRoot,
 }: SpawnSettings): Partial<Options> {
   const guards = mcpDenyListSdkGuards(disabledMcps);
   const disallowedTools = [...(guards.disallowedTools ?? []), ...(spawn.disallowedTools ?? [])];
@@ -59,6 +62,7 @@ function ordinaryOptions({
   return {
     permissionMode,
     ...guards,
+    ...(projectConfigRoot ? { projectConfigRoot } : {}),
     ...(disallowedTools.length > 0 ? { disallowedTools } : {}),
     // On the command line other users of the machine could read them.
     ...(Object.keys(settings).length > 0 ? { settings, settingsDelivery: 'initialize' } : {}),

@@ -57,6 +57,7 @@ export class SpawnComposer {
       disabledMcps: settings.resolveSessionDisabledMcps(host),
       enabledPlugins: buildExclusiveEnabledPluginsMap(plugins, this.deps.installedPluginIds()),
       env: stampSpawnMarker(env, worktreePath, spawnKey),
+      projectConfigRoot: settings.configRootOf(host, worktreePath),
       executable,
     });
   }

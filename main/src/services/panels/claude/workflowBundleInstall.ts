@@ -6,8 +6,10 @@ import { resolveWorkflowBundle } from '../../../orchestrator/builtInWorkflows';
 import { renderFanOutBatchScripts, type StageScript } from '../../../orchestrator/prompts/stageScripts';
 import { resolveRunFrozenSpec } from '../../../orchestrator/specHash';
 import { errorMessage } from '../../../utils/errorMessage';
+import { isWithin } from '../../../utils/isWithin';
 import { ensureGitExcludeEntries } from '../../gitExclude';
 import { installAgentOverlay } from './agentOverlayWriter';
+import { agentConfigFolder } from './agentSettings';
 import { bundlePattern, type WorkflowBundleWriter } from './workflowBundleWriter';
 
 /**
@@ -24,7 +26,10 @@ export async function installWorkflowBundle(
 ): Promise<void> {
   try {
     const scripts = dispatch === 'workflow' ? resolveStageScripts(db, runId, logger) : [];
-    await ensureBundleExcluded(worktreePath, scripts.length > 0 ? [bundlePattern('scripts')] : [], logger);
+    if (!isWithin(worktreePath, agentConfigFolder())) {
+      const patterns = scripts.length > 0 ? [bundlePattern('scripts')] : [];
+      await ensureBundleExcluded(worktreePath, patterns, logger);
+    }
     const { commands, agents } = resolveWorkflowBundle(getRunWorkflowPath(db, runId, logger));
     writer.write(worktreePath, { commands, agents, scripts });
     // Last, since the project's version of an agent takes the place of the one that its workflow brings.
