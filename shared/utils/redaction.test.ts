@@ -9,8 +9,10 @@ test.each([
   ['Authorization: Bearer abc.def-123', 'Authorization: Bearer [REDACTED]'],
   ['https://me:pw@host/x?y=1', 'https://[REDACTED]@host/x?y=1'],
   ['{"api_key":"0123456789"}', '{"api_key":"[REDACTED]"}'],
+  ['DB_PASSWORD=hunter22 GH_TOKEN=abc-123 npm ci', 'DB_PASSWORD=[REDACTED] GH_TOKEN=[REDACTED] npm ci'],
   [`login with ${token}.`, 'login with [REDACTED].'],
   ['the sk-12345 task of fix/login-9f8e7d6c5b4a39281706f5e4d3c2b1a098765432', null],
+  ['input_tokens=123456, a token: abcdef', null],
   ['Unexpected token < in JSON at position 0', null],
 ])('%s', (text, redacted) => expect(redactSecrets(text)).toBe(redacted ?? text));
 

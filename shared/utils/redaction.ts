@@ -12,7 +12,8 @@ const SECRETS: readonly RegExp[] = [
   /(\b(?:bearer|basic)\s+)[\w.~+/=-]{8,}/gi,
   /(\beyJ)[\w-]{8,}\.[\w-]+(?:\.[\w-]+)?/g, // a signed web token
   /(:\/\/)[^\s/@]+(?=@)/g, // user and password of an address
-  /(\b(?:(?:api|access|auth|refresh|secret)[ _-]?(?:key|token)|secret|password|passwd)["']?\s*[:=]\s*["']?)[^\s"'&,;]{6,}/gi,
+  // Also at the end of a variable's name, as in DB_PASSWORD.
+  /((?<![a-z\d])(?:(?:api|access|auth|refresh|secret)[ _-]?(?:key|token)|secret|password|passwd|(?<=_)token)["']?\s*[:=]\s*["']?)[^\s"'&,;]{6,}/gi,
   // Nothing but a random token mixes digits and both cases over such a length.
   /()(?<![\w-])(?=[\w-]*\d)(?=[\w-]*[a-z])(?=[\w-]*[A-Z])[\w-]{40,}/g,
 ];
