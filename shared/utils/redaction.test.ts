@@ -22,3 +22,8 @@ test.each([
   ['C:\\Users\\Ada Lovelace\\app and C:/Users/bo/x', '~\\app and ~/x'],
   ['GET /users/42', null],
 ])('%s', (text, redacted) => expect(redactHomePath(text)).toBe(redacted ?? text));
+
+test('a text of nothing but slashes holds nobody up', () => {
+  const text = '/'.repeat(300_000); // took a minute
+  expect(redactHomePath(text)).toBe(text);
+});

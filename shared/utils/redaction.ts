@@ -26,5 +26,5 @@ export function redactSecrets(text: string): string {
 export function redactHomePath(text: string): string {
   return text
     .replace(/\b[A-Z]:[\\/]+Users[\\/]+[^\\/:*?"<>|\r\n]+(?=[\\/])/gi, '~')
-    .replace(/(?:\b[A-Z]:)?[\\/]+(?:Users|home)[\\/]+[^\s\\/:"'`,;()]+/g, '~');
+    .replace(/(?:\b[A-Z]:)?(?<![\\/])[\\/]+(?:Users|home)[\\/]+[^\s\\/:"'`,;()]+/g, '~');
 }
