@@ -55,6 +55,7 @@ test('one failure has one digest, on whichever machine it happens', () => {
   expect(digestErrorSkeleton('spawn ENOENT')).not.toBe(digestErrorSkeleton('connection reset by peer'));
   // Reports in the field are grouped by it: this value must never change.
   expect(digestErrorSkeleton('spawn ENOENT')).toBe('49794246');
+  expect(digestErrorSkeleton('a'.repeat(300_000))).toHaveLength(8); // took a minute
 });
 
 test('only a failure without a name is described further', () => {

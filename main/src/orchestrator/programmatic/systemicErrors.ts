@@ -88,7 +88,7 @@ export function describeErrorShape(error: ErrorText): ErrorShape {
 const VARYING_PARTS = [
   /"[^"\n]*"|`[^`\n]*`|“[^”\n]*”|(?<!\w)'[^'\n]*'(?!\w)/g, // quotations
   /(?<![^\s"'`()])[^\s"'`()]*[\\/][^\s"'`()]*/g, // paths and web addresses
-  /[\w.+-]+@[\w.-]+/g,
+  /(?<![\w.+-])[\w.+-]+@[\w.-]+/g,
   /\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\b|\b(?=[a-f]*\d)[\da-f]{6,}\b/g, // ids
   /\d+/g,
 ];
