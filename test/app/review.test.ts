@@ -57,7 +57,13 @@ test('a landing that contradicts the main branch says so, and leaves everything 
 
   const { page } = await startApp({ dataDirectory });
   await page.getByRole('navigation', { name: 'Sessions' }).getByText('fix-login').click();
-  await page.getByRole('button', { name: 'Review and land' }).click();
+  await page.keyboard.press('Control+Shift+Backquote');
+  await page.locator('.xterm-helper-textarea').waitFor();
+  await page.keyboard.press('Control+Shift+L'); // also from within a terminal
+  await page.getByRole('region', { name: 'Changed lines of README.md' }).getByText('Mine').waitFor();
+  for (const key of ['ArrowDown', 'ArrowDown', 'c']) await page.keyboard.press(key);
+  await page.getByLabel('Note on Mine').waitFor();
+  await page.keyboard.press('Escape');
   await page.getByRole('button', { name: /^Land/ }).click();
   const stop = page.getByRole('article', { name: 'Main changed the same lines' });
   await stop.getByText('One file differs: README.md. Your branch and main are as they were.').waitFor();

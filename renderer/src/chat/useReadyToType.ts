@@ -1,4 +1,5 @@
 import { type RefObject, useContext, useEffect } from 'react';
+import { isFocusFree } from '../components/focus';
 import { PaceContext } from '../data/store';
 
 /**
@@ -8,12 +9,7 @@ import { PaceContext } from '../data/store';
 export function useReadyToType(field: RefObject<HTMLElement | null>, isAsked: boolean): void {
   const isVisible = useContext(PaceContext) === 'frame';
   useEffect(() => {
-    const focused = document.activeElement;
-    const isFree =
-      !focused ||
-      focused === document.body ||
-      focused.closest('.rail') !== null ||
-      !focused.checkVisibility(); // it stood on the screen or tab before
+    const isFree = isFocusFree() || document.activeElement?.closest('.rail');
     if (isVisible && !isAsked && isFree) field.current?.focus();
     // Only on arriving: an answer that was given meanwhile moves nothing.
     // oxlint-disable-next-line react/exhaustive-deps

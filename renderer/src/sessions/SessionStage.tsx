@@ -53,14 +53,18 @@ function OpenSession({ session, place }: { session: Session; place: Place }) {
   const actions = sessionActions(session, openPanel, openPanel?.id === chats[0]?.id);
   const project = useProjects()?.find(({ id }) => id === session.projectId);
   const additions = [...tabActions(session), ...(project ? [runScriptAction(project)] : [])];
-  useActions([...additions, ...actions]);
-
   const goToTab = (tab: string) => {
     goTo({ view: 'session', item: session.id, tab });
     if (tabs.some((candidate) => candidate.id === tab && 'panel' in candidate)) {
       void window.desktopApi.panels.setActive(session.id, tab);
     }
   };
+  const review = reviewAction(session);
+  const moves = tabs
+    .filter(({ id }) => id !== open?.id)
+    .map(({ id, name }) => ({ id: `session.tab.${id}`, label: `Go to ${name}`, run: () => goToTab(id) }));
+  // In the diff its keys land the session.
+  useActions([...(open?.id === DIFF_TAB ? [] : [review]), ...additions, ...moves, ...actions]);
   return (
     <>
       <Tabs
@@ -76,7 +80,7 @@ function OpenSession({ session, place }: { session: Session; place: Place }) {
         adder={<ActionMenu label="Add a tab" icon={Plus} actions={additions} />}
       />
       {open ? (
-        <KeptSheets session={session} tabs={tabs} open={open} actions={actions} />
+        <KeptSheets session={session} tabs={tabs} open={open} review={review} actions={actions} />
       ) : (
         <Sheet head={<SessionHead session={session} />}>
           <Placeholder of="chat" what="The session" query={query} />
@@ -86,15 +90,28 @@ function OpenSession({ session, place }: { session: Session; place: Place }) {
   );
 }
 
-interface SheetsProps {
+const DIFF_TAB = 'diff';
+
+const reviewAction = ({ id: item }: Session): Action => ({
+  id: 'session.review',
+  label: 'Review and land',
+  keys: 'mod+shift+l',
+  run: () => goTo({ view: 'session', item, tab: DIFF_TAB }),
+});
+
+interface SheetProps {
   session: Session;
-  tabs: readonly OpenTab[];
-  open: OpenTab;
+  review: Action;
   actions: readonly Action[];
 }
 
+interface SheetsProps extends SheetProps {
+  tabs: readonly OpenTab[];
+  open: OpenTab;
+}
+
 /** Tabs that were open once keep their scroll places and terminals. */
-function KeptSheets({ session, tabs, open, actions }: SheetsProps) {
+function KeptSheets({ tabs, open, ...sheet }: SheetsProps) {
   const pace = useContext(PaceContext);
   const [visited, setVisited] = useState<ReadonlySet<string>>(new Set([open.id]));
   if (!visited.has(open.id)) setVisited(new Set(visited).add(open.id));
@@ -103,27 +120,21 @@ function KeptSheets({ session, tabs, open, actions }: SheetsProps) {
     .map((tab) => (
       <PaceContext key={tab.id} value={tab.id === open.id ? pace : 'slow'}>
         <div className="screen" role="tabpanel" aria-label={tab.name} hidden={tab.id !== open.id}>
-          <TabSheet session={session} tab={tab} actions={actions} />
+          <TabSheet tab={tab} {...sheet} />
         </div>
       </PaceContext>
     ));
 }
 
-function TabSheet({ session, tab, actions }: { session: Session; tab: OpenTab; actions: readonly Action[] }) {
+function TabSheet({ session, tab, review, actions }: SheetProps & { tab: OpenTab }) {
   if ('view' in tab) return <tab.view.Stage session={session} />;
   const { panel } = tab;
   if (panel.type === 'terminal') return <TerminalSheet session={session} panel={panel} />;
   if (panel.type === 'logs') return <LogsSheet session={session} panel={panel} />;
-  const review: Action = {
-    id: 'session.review',
-    label: 'Review and land',
-    keys: 'mod+shift+l',
-    run: () => goTo({ view: 'session', item: session.id, tab: 'diff' }),
-  };
   const head = (
     <SessionHead session={session}>
       <GitFacts sessionId={session.id} />
-      <ReviewButton action={review} />
+      <ActionButton action={review} isSmall />
       <ActionMenu label="More" actions={actions} />
     </SessionHead>
   );
@@ -134,9 +145,4 @@ function TabSheet({ session, tab, actions }: { session: Session; tab: OpenTab; a
       <Chat session={session} panel={panel} />
     </Sheet>
   );
-}
-
-function ReviewButton({ action }: { action: Action }) {
-  useActions([action]);
-  return <ActionButton action={action} isSmall />;
 }

@@ -1,6 +1,7 @@
-import { type FormEvent, type KeyboardEvent, useEffect, useState } from 'react';
+import { type FormEvent, type KeyboardEvent, useState } from 'react';
 import { Button } from '../basics/Button';
 import { Field } from '../basics/Field';
+import { useFocusBack } from '../focus';
 
 interface WordsFieldProps {
   label: string;
@@ -12,7 +13,7 @@ interface WordsFieldProps {
 /** An answer in words. What is secret is hidden while it is typed, and held nowhere else. */
 export function WordsField({ label, isSecret, onSend, onCancel }: WordsFieldProps) {
   const [words, setWords] = useState('');
-  useGivesFocusBack();
+  useFocusBack();
   const send = (event: FormEvent) => {
     event.preventDefault();
     if (words.trim()) onSend(words);
@@ -41,16 +42,5 @@ export function WordsField({ label, isSecret, onSend, onCancel }: WordsFieldProp
         Send
       </Button>
     </form>
-  );
-}
-
-/** Whoever wrote a message before can go on with it. */
-function useGivesFocusBack(): void {
-  const [before] = useState(() => document.activeElement);
-  useEffect(
-    () => () => {
-      if (document.activeElement === document.body && before instanceof HTMLElement) before.focus();
-    },
-    [before],
   );
 }

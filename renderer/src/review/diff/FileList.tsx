@@ -67,7 +67,7 @@ export function FileList({ groups, changes, open, isSeen, onOpen, onSeen, words,
       </VisibleRows>
       <p className="dim">
         {seen} of {changes.length} seen. <Key of="v" /> marks a file seen, <Key of="j" /> <Key of="k" /> move
-        on, <Key of="c" /> notes a line.
+        on, <kbd className="key">↑ ↓</kbd> choose a line, <Key of="c" /> notes it.
       </p>
     </nav>
   );

@@ -2,6 +2,7 @@ import type { KeyboardEvent } from 'react';
 import { Button } from '../../components/basics/Button';
 import { TextArea } from '../../components/basics/Field';
 import { DiffNote } from '../../components/diff/DiffNote';
+import { useFocusBack } from '../../components/focus';
 import { editNote, finishNote, writeNote } from './notes';
 import type { Note } from './reviews';
 
@@ -25,6 +26,7 @@ export function NoteBelow({ sessionId, note, isLost }: NoteBelowProps) {
 }
 
 function NoteField({ sessionId, note }: NoteBelowProps) {
+  useFocusBack();
   const finishWithKeys = (event: KeyboardEvent) => {
     const isEnter = event.key === 'Enter' && !event.shiftKey && !event.nativeEvent.isComposing;
     if (!isEnter && event.key !== 'Escape') return;

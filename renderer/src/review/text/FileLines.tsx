@@ -6,12 +6,15 @@ import {
   memo,
   type ReactNode,
   type UIEvent,
+  useContext,
   useEffect,
   useMemo,
   useRef,
 } from 'react';
 import { classes } from '../../components/classes';
 import { DiffLine } from '../../components/diff/DiffLine';
+import { isFocusFree } from '../../components/focus';
+import { PaceContext } from '../../data/store';
 import { announce } from '../../frame/announcements';
 import type { FileLine, LinedFile } from './fileLines';
 import { Inked, LONGEST_DRAWN } from './Inked';
@@ -57,6 +60,12 @@ export function FileLines(props: FileLinesProps) {
   useEffect(() => {
     if (chosenRow >= 0) virtualizer.scrollToIndex(chosenRow);
   }, [chosenRow, virtualizer]);
+
+  // Whoever arrives here chooses a line with the arrows at once.
+  const isChoosable = useContext(PaceContext) === 'frame' && onChoose !== undefined;
+  useEffect(() => {
+    if (isChoosable && isFocusFree()) scroller.current?.focus({ preventScroll: true });
+  }, [isChoosable]);
 
   // Rows end where the scroll bar begins, and only a script knows where that is.
   useEffect(() => {

@@ -99,10 +99,13 @@ const data = language({
 });
 
 const NAME_ENDINGS: readonly [Language, string][] = [
-  [script, 'js jsx mjs cjs ts tsx mts cts'],
-  [compiled, 'c cc cpp cs dart go gradle h hpp java kt kts m mm php proto rs scala swift zig'],
-  [python, 'py pyi'],
-  [shell, 'bash dockerfile gemfile makefile rakefile rb sh zsh'],
+  [script, 'js jsx mjs cjs ts tsx mts cts javascript typescript'],
+  [
+    compiled,
+    'c cc cpp cs dart go gradle h hpp java kt kts m mm php proto rs scala swift zig csharp kotlin rust',
+  ],
+  [python, 'py pyi python'],
+  [shell, 'bash dockerfile gemfile makefile rakefile rb ruby sh shell zsh'],
   [query, 'sql'],
   [style, 'css less scss'],
   [markup, 'astro html htm plist svelte svg vue xml'],

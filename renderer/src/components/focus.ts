@@ -1,0 +1,18 @@
+import { useEffect, useState } from 'react';
+
+/** Nothing that one can see has the focus, for example because it stood on the screen before. */
+export function isFocusFree(): boolean {
+  const focused = document.activeElement;
+  return !focused || focused === document.body || !focused.checkVisibility();
+}
+
+/** For a field that opens in place: when it goes, whoever came from somewhere is there again. */
+export function useFocusBack(): void {
+  const [before] = useState(() => document.activeElement);
+  useEffect(
+    () => () => {
+      if (isFocusFree() && before instanceof HTMLElement) before.focus();
+    },
+    [before],
+  );
+}
