@@ -1,6 +1,8 @@
 import { memo, type ReactNode } from 'react';
 import ReactMarkdown, { type Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
+import { inksOf } from '../../review/text/colours';
+import { Inked } from '../../review/text/Inked';
 
 /**
  * Text that an agent wrote. It is not trusted: raw HTML stays text, pictures are named instead of fetched,
@@ -18,7 +20,25 @@ const webAddressOnly = (address: string) => (/^https?:\/\//i.test(address) ? add
 
 const Heading = ({ children }: { children?: ReactNode }) => <p className="heading">{children}</p>;
 
+/** In the colours of its language, where the agent has named one. */
+function Code({ className, children }: { className?: string; children?: ReactNode }) {
+  const [, language] = /language-(\S+)/.exec(className ?? '') ?? [];
+  if (!language || typeof children !== 'string') return <code>{children}</code>;
+  const inks = inksOf(children, language);
+  let start = 0;
+  return (
+    <code>
+      {children.split(/(?<=\n)/).map((line) => {
+        const place = start;
+        start += line.length;
+        return <Inked key={place} text={line} inks={inks.slice(place, start)} />;
+      })}
+    </code>
+  );
+}
+
 const COMPONENTS: Components = {
+  code: Code,
   a: ({ href, children }) =>
     href ? (
       <a href={href} target="_blank" rel="noreferrer">
@@ -33,6 +53,11 @@ const COMPONENTS: Components = {
     <pre className="tail" tabIndex={0}>
       {children}
     </pre>
+  ),
+  table: ({ children }) => (
+    <div className="table" tabIndex={0}>
+      <table>{children}</table>
+    </div>
   ),
   // Headings of a message say nothing about the order of the screen it stands on.
   h1: Heading,
