@@ -48,7 +48,7 @@ export function OpenItem({ item }: { item: ReviewItem }) {
   // A question is answered where it is read.
   const footAsk = isQuestion(item) ? undefined : ask;
   const shown = isWaiting && !item.blocking ? [...actions, setAside] : [];
-  const aside = belongsToSession && <ActionButton action={openSession} look="bare" className="wide-only" />;
+  const aside = belongsToSession && <ActionButton action={openSession} look="bare" />;
   return (
     <article className="read">
       <ItemDetail item={item} origin={origin} ask={ask}>
