@@ -25,14 +25,11 @@ function Code({ className, children }: { className?: string; children?: ReactNod
   const [, language] = /language-(\S+)/.exec(className ?? '') ?? [];
   if (!language || typeof children !== 'string') return <code>{children}</code>;
   const inks = inksOf(children, language);
-  let start = 0;
   return (
     <code>
-      {children.split(/(?<=\n)/).map((line) => {
-        const place = start;
-        start += line.length;
-        return <Inked key={place} text={line} inks={inks.slice(place, start)} />;
-      })}
+      {[...children.matchAll(/.*\n|.+$/g)].map(({ 0: line, index }) => (
+        <Inked key={index} text={line} inks={inks.slice(index, index + line.length)} />
+      ))}
     </code>
   );
 }
