@@ -31,12 +31,19 @@ test('a person starts an agent, allows what it asks for and says more meanwhile,
   await ask.getByText('touch tea.txt').waitFor();
   expect(await axeFaults(page)).toEqual([]);
 
+  await keyboard.press('Control+Shift+Backquote');
+  await page.locator('.xterm-helper-textarea').waitFor();
+  await keyboard.press('F6');
+  await keyboard.press('Control+j'); // from the terminal back to what is asked
   await open(page).locator('.composer-in textarea').focus();
   await keyboard.type('Water it');
   await keyboard.press('Enter');
   await page.getByText('sent when this turn ends').waitFor();
   await keyboard.type('And the'); // a draft that is not sent
-  await keyboard.press('Alt+1');
+  await eventually(async () => {
+    await keyboard.press('Alt+1'); // which counts once the answers could be read
+    return ask.count();
+  }).toBe(0);
   const conversation = [
     expect.stringMatching(/Plant tea\. Ask me before you water it\.$/),
     'I plant it.',

@@ -7,7 +7,7 @@ import { goTo, usePlace } from '../frame/journey';
 import { screenOf } from '../frame/place';
 import { useCalm } from '../frame/useCalm';
 import { AskAnswers } from './AskAnswers';
-import type { Ask } from './ask';
+import { type Ask, placeToRead } from './ask';
 import { firstOfEach, fitsIn } from './frontAsk';
 import { useAsks } from './useAsks';
 
@@ -61,7 +61,7 @@ function AskItem({ ask }: { ask: Ask }) {
       about={given ?? `${ask.asker} · ${ask.question}`}
       isOpen={useIsOpen(ask)}
       isUnseen={!given}
-      onOpen={() => goTo(ask.place)}
+      onOpen={() => goTo(placeToRead(ask))}
     />
   );
 }
@@ -69,7 +69,7 @@ function AskItem({ ask }: { ask: Ask }) {
 function AskSlip({ ask, isFront }: { ask: Ask; isFront: boolean }) {
   return (
     <article className={classes('slip', isFront && 'live', useIsOpen(ask) && 'on')}>
-      <button type="button" className="item unread" onClick={() => goTo(ask.place)}>
+      <button type="button" className="item unread" onClick={() => goTo(placeToRead(ask))}>
         <RailItemContent mark="ask" title={ask.title} meta={<Ago then={ask.since} />} />
         <span className="about">{ask.question}</span>
         {ask.subject && (

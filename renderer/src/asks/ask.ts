@@ -6,6 +6,8 @@ export interface Ask {
   id: string;
   /** Where it can be read in full. */
   place: Place;
+  /** The tab in which it stands there, where the place alone may open another. */
+  tab?: string;
   /** What it holds up: the name of the session or run. */
   title: string;
   /** Who asks: "Claude", "Planner run". */
@@ -24,6 +26,9 @@ export interface Ask {
   /** Rejects with one sentence when the application does not take the answer. */
   reply: (reply: AskReply) => Promise<unknown>;
 }
+
+export const placeToRead = ({ place, tab }: Pick<Ask, 'place' | 'tab'>): Place =>
+  tab ? { ...place, tab } : place;
 
 export interface AskAnswer {
   /** A verb: "Allow". */

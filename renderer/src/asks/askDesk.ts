@@ -1,7 +1,7 @@
 import { reasonOf } from '../data/answers';
 import { Value } from '../data/store';
 import { type Place, screenOf } from '../frame/place';
-import type { Ask, AskReply } from './ask';
+import { type Ask, type AskReply, placeToRead } from './ask';
 import { byAge, chooseFront, fitsIn, nextToOpen, type SmallSurface, takesKeys } from './frontAsk';
 
 /** An answer counts as given at once. If the application does not take it, the ask is back with the reason. */
@@ -97,7 +97,7 @@ export class AskDesk {
   choose(ask: Ask, number: number): void {
     const answer = ask.answers[number - 1];
     if (!answer) return;
-    if (answer.isConsent && !this.isReadable(ask)) this.deps.goTo(ask.place);
+    if (answer.isConsent && !this.isReadable(ask)) this.deps.goTo(placeToRead(ask));
     else if (answer.words) this.arrange({ writing: { askId: ask.id, number } });
     else if (ask.isMultiple) this.pick(ask, number);
     else void this.send(ask, { numbers: [number] });
@@ -134,7 +134,7 @@ export class AskDesk {
   openNext(): void {
     const { waiting, front, onSheet } = this.state.get();
     const next = nextToOpen(waiting, front?.id, onSheet);
-    if (next) this.deps.goTo(next.place);
+    if (next) this.deps.goTo(placeToRead(next));
   }
 
   private pick(ask: Ask, number: number): void {

@@ -3,7 +3,7 @@ import { FINDING_PRIORITIES } from '../../../shared/types/reviews';
 import { ActionButton } from '../actions/ActionButton';
 import type { Action } from '../actions/action';
 import { useActions } from '../actions/keyboard';
-import type { Ask } from '../asks/ask';
+import { type Ask, placeToRead } from '../asks/ask';
 import { useAsks } from '../asks/useAsks';
 import { Segments } from '../components/basics/Segments';
 import { mainProcess } from '../data/mainProcess';
@@ -30,7 +30,7 @@ export function OpenItem({ item }: { item: ReviewItem }) {
     id: 'inbox.openSession',
     label: 'Open the session',
     keys: 'o',
-    run: () => goTo(origin.place),
+    run: () => goTo(placeToRead(origin)),
   };
   const setAside: Action = {
     id: 'inbox.setAside',

@@ -1,6 +1,6 @@
 import type { NotificationSettings } from '../../../shared/types/config';
 import type { Session } from '../../../shared/types/session';
-import type { Ask } from '../asks/ask';
+import { type Ask, placeToRead } from '../asks/ask';
 import type { Place } from '../frame/place';
 
 /** Something that a person wants to hear of while they are elsewhere. */
@@ -15,11 +15,11 @@ export interface News {
 export const newsOfAsks = (before: readonly Ask[], now: readonly Ask[]): News[] =>
   now
     .filter(({ id }) => !before.some((ask) => ask.id === id))
-    .map(({ title, asker, question, place }) => ({
+    .map((ask) => ({
       kind: 'notifyOnWaiting',
-      title,
-      text: `${asker}: ${question}`,
-      place,
+      title: ask.title,
+      text: `${ask.asker}: ${ask.question}`,
+      place: placeToRead(ask),
     }));
 
 type Worker = Pick<Session, 'id' | 'name' | 'status'>;

@@ -12,6 +12,7 @@ import { useLiveQuery } from '../data/useLiveQuery';
 import { announce } from '../frame/announcements';
 import { isBusy } from './railGroups';
 import { hearOfSessions, useSessions } from './sessionStore';
+import { CHAT_TAB } from './tabs';
 
 const boardQuery = queryOptions({
   queryKey: ['quickSessions'],
@@ -40,6 +41,7 @@ export function SessionAsks() {
 
 const originOf = ({ id, name, agentProvider }: Session) => ({
   place: { view: 'session', item: id },
+  tab: CHAT_TAB,
   title: name,
   asker: AGENT_PROVIDER_LABELS[agentProvider],
 });

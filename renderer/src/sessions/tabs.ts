@@ -4,6 +4,9 @@ import type { SessionTab } from '../features';
 /** What a tab of a session shows: one of its panels, or a view of it that another feature brings. */
 export type OpenTab = { id: string; name: string } & ({ panel: ToolPanel } | { view: SessionTab });
 
+/** Names the conversation in a place, whichever chat that is. */
+export const CHAT_TAB = 'chat';
+
 /** Chats first, then what other features show, then terminals and logs. */
 export function tabsOf(panels: readonly ToolPanel[], views: readonly SessionTab[]): OpenTab[] {
   const shown = (types: readonly ToolPanel['type'][]) =>

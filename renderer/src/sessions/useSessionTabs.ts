@@ -3,7 +3,7 @@ import type { ToolPanel } from '../../../shared/types/panels';
 import { ArrangementContext } from '../frame/ArrangementContext';
 import { FeaturesContext } from '../frame/FeaturesContext';
 import { usePanels } from './panels';
-import { chooseTab, type OpenTab, tabsOf } from './tabs';
+import { CHAT_TAB, chooseTab, type OpenTab, tabsOf } from './tabs';
 
 export interface SessionTabs {
   /** Those in the strip. While the chat has a place of its own, it is not among them. */
@@ -25,6 +25,7 @@ export function useSessionTabs(sessionId: string, wanted: string | undefined): S
   const tabs = tabsOf(isChatBeside ? panels.filter((panel) => !chats.includes(panel)) : panels, views);
   const chat = chats.find(({ id }) => id === wanted) ?? chats.find(({ state }) => state.isActive) ?? chats[0];
   // Until the chat of a new session is there, no other tab takes its place.
-  const open = chats.length > 0 ? chooseTab(tabs, wanted) : tabs.find(({ id }) => id === wanted);
+  const asked = wanted === CHAT_TAB ? chat?.id : wanted;
+  const open = chats.length > 0 ? chooseTab(tabs, asked) : tabs.find(({ id }) => id === asked);
   return { tabs, open, chats, chat, query };
 }

@@ -61,5 +61,5 @@ function askOf(item: ReviewItem, origin: AskOrigin): Ask | undefined {
     item.source === QUESTION_SOURCE || item.source === ASK_USER_QUESTION_RECOVERY_SOURCE;
   if (!item.blocking || isAskedElsewhere) return undefined;
   // What has to be read first can only be read in the inbox.
-  return gateAsk(item, { ...origin, place: placeOfItem(item) }, settleItem);
+  return gateAsk(item, { ...origin, place: placeOfItem(item), tab: undefined }, settleItem);
 }

@@ -4,6 +4,7 @@ import { AGENT_PROVIDER_LABELS } from '../../../../shared/agents/providers';
 import type { Session } from '../../../../shared/types/session';
 import type { Place } from '../../frame/place';
 import { sessionsQuery } from '../../sessions/sessionStore';
+import { CHAT_TAB } from '../../sessions/tabs';
 import type { AskOrigin } from './origin';
 
 export type OriginOf = (runId: string | null, otherwise: Place) => AskOrigin;
@@ -22,7 +23,8 @@ function originsByRun(sessions: readonly Session[]): Record<string, AskOrigin> {
   return Object.fromEntries(
     sessions.flatMap(({ id, name, agentProvider, chatRunId, runId, worktreePath: folder }) => {
       const place = { view: 'session', item: id };
-      const origin = { place, title: name, asker: AGENT_PROVIDER_LABELS[agentProvider], folder };
+      const asker = AGENT_PROVIDER_LABELS[agentProvider];
+      const origin = { place, tab: CHAT_TAB, title: name, asker, folder };
       return [chatRunId, runId].flatMap((run) => (run ? [[run, origin]] : []));
     }),
   );
