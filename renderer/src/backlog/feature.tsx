@@ -4,6 +4,7 @@
  * Start with BacklogStage.tsx. What stands where is decided in board.ts, walk.ts and ordering.ts; deeds.ts writes.
  *   panel/  all there is to the open card, and how it is edited while others edit it too
  */
+import { Lightbulb, SquareCheck } from 'lucide-react';
 import type { Feature } from '../features';
 import { goTo } from '../frame/journey';
 import { matching } from '../overlays/palette/findings';
@@ -19,8 +20,9 @@ export const feature: Feature = {
       heading: 'Backlog',
       sign: '#',
       find: async (words) =>
-        matching(await knownItems(), words, textOf).map(({ id, ref, title }) => ({
+        matching(await knownItems(), words, textOf).map(({ id, type, ref, title }) => ({
           id,
+          icon: type === 'idea' ? Lightbulb : SquareCheck,
           title,
           about: ref,
           open: () => goTo(placeOfEntity(id)),

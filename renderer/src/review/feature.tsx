@@ -11,6 +11,7 @@ import { ChangeCounts } from './diff/ChangeCounts';
 import { DiffStage } from './diff/DiffStage';
 import { useForgetfulReviews } from './diff/reviews';
 import { FilesStage } from './files/FilesStage';
+import { findFiles } from './files/findFiles';
 import { GitCommandsDialog } from './landing/GitCommandsDialog';
 import { LandingAside } from './landing/LandingAside';
 import { StoppedLandings } from './landing/StoppedLandings';
@@ -21,6 +22,7 @@ export const feature: Feature = {
     { id: 'diff', name: 'Diff', Note: ChangeCounts, Stage: DiffStage, Aside: LandingAside },
     { id: 'files', name: 'Files', Stage: FilesStage },
   ],
+  finds: [{ heading: 'Files in this session', sign: '@', find: findFiles }],
   Background: () => {
     useForgetfulReviews();
     return (

@@ -20,6 +20,7 @@ export const feature: Feature = {
   finds: [
     {
       heading: 'Sessions',
+      stands: 'first',
       find: (words) =>
         matching(currentSessions(), words, ({ name, worktreeName }) => `${name} ${worktreeName}`).map(
           (session) => ({

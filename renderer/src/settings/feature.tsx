@@ -22,7 +22,7 @@ export const feature: Feature = {
   finds: [
     {
       heading: 'Settings',
-      isLast: true,
+      stands: 'last',
       find: (words) =>
         words.length < 2
           ? []

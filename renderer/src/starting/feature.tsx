@@ -40,7 +40,7 @@ export const feature: Feature = {
   finds: [
     {
       heading: 'Start',
-      isLast: true,
+      stands: 'last',
       find: (words) =>
         words
           ? [

@@ -36,8 +36,13 @@ function Finder({ sources, actions }: FinderProps) {
   const [text, setText] = useState('');
   const [index, setIndex] = useState(0);
   const allSources = useMemo(() => {
-    const [first, last] = [sources.filter(({ isLast }) => !isLast), sources.filter(({ isLast }) => isLast)];
-    return [...first, actionSource(actions, perform), ...last];
+    const standing = (place: FindSource['stands']) => sources.filter(({ stands }) => stands === place);
+    return [
+      ...standing('first'),
+      ...standing(undefined),
+      actionSource(actions, perform),
+      ...standing('last'),
+    ];
   }, [sources, actions]);
   const groups = useFindings(text, allSources);
   const findings = groups.flatMap((group) => group.findings);

@@ -17,8 +17,8 @@ export interface FindSource {
   heading: string;
   /** Typed first, it searches only here. */
   sign?: '>' | '@' | '#';
-  /** Stands below what can be done, where Enter would take it by mistake. */
-  isLast?: boolean;
+  /** Last is below what can be done, for what Enter would take by mistake. */
+  stands?: 'first' | 'last';
   /** Called with every change; the signal ends a search that nobody waits for any more. */
   find: (words: string, signal: AbortSignal) => readonly Finding[] | Promise<readonly Finding[]>;
 }

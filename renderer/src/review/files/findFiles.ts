@@ -1,0 +1,24 @@
+import { FileCode } from 'lucide-react';
+import { mainProcess } from '../../data/mainProcess';
+import { journey } from '../../frame/journey';
+import type { Finding } from '../../overlays/palette/findings';
+import { openFile } from './openFiles';
+
+/** Files of the session that is open, by a part of their path. */
+export async function findFiles(words: string): Promise<readonly Finding[]> {
+  const { view, item: sessionId } = journey.get().current ?? {};
+  if (view !== 'session' || !sessionId || !words) return [];
+  const { files } = await mainProcess.workspaceFiles.search.query({ sessionId, query: words });
+  return files
+    .filter(({ isDirectory }) => !isDirectory)
+    .map(({ path: ownPath, name }) => {
+      const path = ownPath.replaceAll('\\', '/');
+      return {
+        id: `file:${path}`,
+        icon: FileCode,
+        title: name,
+        about: path.slice(0, -name.length - 1),
+        open: () => openFile(sessionId, path),
+      };
+    });
+}
