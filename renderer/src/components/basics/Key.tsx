@@ -5,15 +5,17 @@ import { useValue } from '../../data/store';
 interface KeyProps {
   /** The name of a shortcut, or a binding: "newSession", "mod+k". */
   of: string;
+  /** The last of several keys in a row. */
+  to?: string;
   /** What it does, where nothing else says so. */
   children?: ReactNode;
 }
 
-export function Key({ of, children }: KeyProps) {
+export function Key({ of, to, children }: KeyProps) {
   const keys = keysInWords(of, useValue(shortcutOverrides));
   return (
     <kbd className="key">
-      {keys}
+      {to ? `${keys}–${to}` : keys}
       {children && <> {children}</>}
     </kbd>
   );
