@@ -1,7 +1,10 @@
+import { X } from 'lucide-react';
 import { useContext } from 'react';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
+import { performShortcut } from '../actions/keyboard';
 import { Chat } from '../chat/Chat';
 import { isTerminalChat } from '../chat/panelState';
+import { Button } from '../components/basics/Button';
 import { Tabs } from '../components/basics/Tabs';
 import { ArrangementContext } from '../frame/ArrangementContext';
 import { goTo } from '../frame/journey';
@@ -11,6 +14,8 @@ import { AgentTerminalSheet } from '../terminals/AgentTerminalSheet';
 import { useSession } from './sessionStore';
 import { useSessionTabs } from './useSessionTabs';
 
+const toggle = () => performShortcut('toggleChat');
+
 /** The session's conversation, beside whatever tab is open. */
 export function SessionChat({ place }: { place: Place }) {
   const isPane = useContext(ArrangementContext).chat === 'pane';
@@ -18,16 +23,30 @@ export function SessionChat({ place }: { place: Place }) {
   const { chats, chat } = useSessionTabs(place.item ?? '', place.tab);
   if (!session || !chat) return null;
   const isTerminal = isTerminalChat(chat, session);
-  if (isPane && !isTerminal) return <Chat key={chat.id} session={session} panel={chat} />;
-  const note = AGENT_PROVIDER_LABELS[session.agentProvider];
+  const agent = AGENT_PROVIDER_LABELS[session.agentProvider];
+  if (isPane && !isTerminal) {
+    return (
+      <>
+        <h2 className="h4">
+          {agent} <span className="grow cut">{session.name}</span>
+          <Button look="bare" isSmall icon={X} aria-label="Close the chat" onClick={toggle} />
+        </h2>
+        <Chat key={chat.id} session={session} panel={chat} />
+      </>
+    );
+  }
   return (
     <>
       <Tabs
         label="Chat"
-        tabs={chats.map(({ id, title }) => ({ id, name: title, note }))}
+        tabs={chats.map(({ id, title }) => ({ id, name: title, note: agent }))}
         openId={chat.id}
         onOpen={(tab) => goTo({ ...place, tab })}
-      />
+      >
+        <Button look="bare" isSmall keys="toggleChat" onClick={toggle}>
+          Back into a tab
+        </Button>
+      </Tabs>
       {isTerminal ? (
         <AgentTerminalSheet key={chat.id} session={session} panel={chat} />
       ) : (
