@@ -3,7 +3,7 @@ import { AnswerKeys, Key } from '../components/basics/Key';
 import { Mark } from '../components/basics/Mark';
 import { classes } from '../components/classes';
 import { AskAnswers } from './AskAnswers';
-import { firstOfEach, fitsIn } from './frontAsk';
+import { firstOfEach, fitsIn, shortAnswers } from './frontAsk';
 import { useAsks } from './useAsks';
 
 /** The front ask in one line above the tabs, while the rail is hidden. */
@@ -25,7 +25,7 @@ export function AskCall() {
           </span>
           {called.subject && fitsIn('call', called.subject) && <code>{called.subject}</code>}
           <AskAnswers ask={called} surface="call" />
-          {called === front && <AnswerKeys count={called.answers.length} />}
+          {called === front && <AnswerKeys count={shortAnswers(called.answers).length} />}
         </>
       )}
       <span className="grow" />

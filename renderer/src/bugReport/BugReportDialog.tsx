@@ -129,7 +129,7 @@ function BugReport({ place, onClose }: { place: string | null; onClose: () => vo
           <pre tabIndex={0}>{diagnosticsInWords(diagnostics)}</pre>
           {context?.sessionId && (
             <Choice isPicked={withContext} onChange={setWithContext}>
-              Which session and flow it was about, as ids
+              Which session and workflow it was about
             </Choice>
           )}
           {log.unavailable ? (

@@ -1,3 +1,4 @@
+import { HALVORAN_MCP_SERVER_NAME as OWN_SERVER } from '../../../shared/agents/agentToolNames';
 import type { ToolCall } from '../../../shared/types/unifiedMessage';
 import { isRecord } from '../../../shared/utils/isRecord';
 
@@ -134,7 +135,9 @@ function isLooking(command: string): boolean {
 /** Tools of other servers are called "mcp__server__tool". */
 function useOf(name: string): Deed {
   const [, of, tool] = /^mcp__(.+?)__?(.+)$/.exec(name) ?? [];
-  return tool ? { kind: 'use', tool, of } : { kind: 'use', tool: name };
+  if (!tool) return { kind: 'use', tool: name };
+  const words = tool.replace(`${OWN_SERVER}_`, '').replace(/[_-]+/g, ' ');
+  return { kind: 'use', tool: words, of: of === OWN_SERVER ? undefined : of };
 }
 
 function fileIn(input: ToolInput): string {

@@ -47,7 +47,8 @@ function whereFrom(item: ReviewItem, { title, asker }: AskOrigin): string {
   const waited = ago(parseTimestamp(item.created_at).getTime(), Date.now());
   const isWaiting = item.blocking && item.status === 'pending' && waited !== 'now';
   const finder = item.kind === 'finding' ? `noticed by ${finderOf(item, asker)}` : asker;
-  const since = isWaiting ? `waits since ${waited}` : waited;
+  const waits = / (min|h)$/.test(waited) ? 'has waited' : 'waits since';
+  const since = isWaiting ? `${waits} ${waited}` : waited;
   return item.run_id ? `${title}, ${finder}, ${since}` : since;
 }
 

@@ -1,3 +1,4 @@
+import { classes } from '../components/classes';
 import { useCurrentProject } from '../projects/projects';
 import { countWaiting } from './groups';
 import { useInboxItems } from './inboxData';
@@ -9,6 +10,8 @@ export function WaitingCount() {
 }
 
 function CountOfProject({ projectId }: { projectId: number }) {
-  const count = countWaiting(useInboxItems(projectId, 'pending').data ?? []);
-  return count > 0 ? <small>{count}</small> : null;
+  const items = useInboxItems(projectId, 'pending').data ?? [];
+  const count = countWaiting(items);
+  const isCalm = !items.some(({ blocking }) => blocking);
+  return count > 0 ? <small className={classes(isCalm && 'calm')}>{count}</small> : null;
 }
