@@ -37,7 +37,7 @@ export function registerProviderHandlers(
       const probe = ofProvider(PROBES, provider);
       return probe
         ? { success: true as const, data: await probe(deps) }
-        : refuse(`${providerName(provider)} is not available in this run of the program.`);
+        : refuse(`${providerName(provider)} cannot be used in Halvoran yet.`);
     });
   answerRequests(messaging, {
     'providers:detect': detect,
@@ -60,5 +60,5 @@ export function ofProvider<Value>(
 export function requireCodex(services: CodexAccess): CodexSdkManagerLike {
   const manager = managerOfLane<object>(services, 'codex-sdk');
   if (manager && isCodexSdkManagerLike(manager)) return manager;
-  throw new Error('Codex is not available in this run of the program.');
+  throw new Error('Codex cannot be used in Halvoran yet.');
 }

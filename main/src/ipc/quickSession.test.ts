@@ -72,7 +72,7 @@ test('a session that cannot be leaves nothing behind', async () => {
   expect(await refusal({ projectId: 404 })).toBe('Project with ID 404 not found');
   expect(await refusal({ agentProvider: 'codex' })).toContain('Codex is turned off');
   expect(await refusal({ substrate: 'interactive' })).toBe(
-    'The terminal of Claude is not available in this run of the program.',
+    'The terminal of Claude cannot be used in Halvoran yet.',
   );
   expect(await refusal({ designIdeaId: 'none' })).toBe('Idea none not found.');
   expect(await sessionManager.getAllSessions()).toEqual([]);

@@ -77,7 +77,7 @@ export function requireManager(services: LaneManagers, lane: AgentLane): Abstrac
   if (manager) return manager;
   const label = AGENT_PROVIDER_LABELS[providerForRuntime(lane)];
   const agent = isPtyLane(lane) ? `The terminal of ${label}` : label;
-  throw new Error(`${agent} is not available in this run of the program.`);
+  throw new Error(`${agent} cannot be used in Halvoran yet.`);
 }
 
 /** What a turn runs with. */
