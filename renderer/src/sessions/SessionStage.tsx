@@ -63,8 +63,8 @@ function OpenSession({ session, place }: { session: Session; place: Place }) {
   const moves = tabs
     .filter(({ id }) => id !== open?.id)
     .map(({ id, name }) => ({ id: `session.tab.${id}`, label: `Go to ${name}`, run: () => goToTab(id) }));
-  // In the diff its keys land the session.
-  useActions([...(open?.id === DIFF_TAB ? [] : [review]), ...additions, ...moves, ...actions]);
+  // In the diff its keys land the session. Whoever looks for a chat wants this one before a new one.
+  useActions([...(open?.id === DIFF_TAB ? [] : [review]), ...moves, ...additions, ...actions]);
   return (
     <>
       <Tabs
