@@ -3,10 +3,11 @@ import { ActionButton } from '../../actions/ActionButton';
 import type { Action } from '../../actions/action';
 import { useActions } from '../../actions/keyboard';
 import { sendToSession } from '../../chat/sending';
+import { Button } from '../../components/basics/Button';
 import { attempt, showToast } from '../../overlays/toastMessages';
 import { agentOf } from '../session';
 import { notesAsMessage } from './notePlaces';
-import { markNotes, unsentNotes } from './notes';
+import { markNotes, throwAwayNotes, unsentNotes } from './notes';
 import { useReview } from './reviews';
 
 /** The notes that wait, and the one step that brings them all to the agent. */
@@ -33,11 +34,16 @@ export function NotesFoot({ session }: { session: Session }) {
       }),
   };
   useActions(waiting.length > 0 ? [send] : []);
+  const throwAway = () =>
+    showToast({ text: `Threw away ${count}.`, undo: throwAwayNotes(session.id, waiting) });
   if (waiting.length === 0) return null;
   return (
     <div className="strip mine" role="group" aria-label="Notes">
       <b>{count}</b>
       <span className="grow cut">Notes go to {agent} together, with their file and line.</span>
+      <Button look="bare" isSmall onClick={throwAway}>
+        Throw away
+      </Button>
       <ActionButton action={send} isSmall />
     </div>
   );

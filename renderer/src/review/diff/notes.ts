@@ -26,6 +26,12 @@ export const markNotes = (sessionId: string, marked: readonly Note[], state: 'se
     notes.map((note) => (marked.some(({ id }) => id === note.id) ? { ...note, state } : note)),
   );
 
+/** Answers what brings them back. */
+export function throwAwayNotes(sessionId: string, unwanted: readonly Note[]): () => void {
+  updateNotes(sessionId, (notes) => notes.filter(({ id }) => !unwanted.some((note) => note.id === id)));
+  return () => updateNotes(sessionId, (notes) => [...notes, ...settle(unwanted)]);
+}
+
 /** Those that wait, with the one that is being written. */
 export const unsentNotes = (notes: readonly Note[]): Note[] =>
   notes.filter(({ state, text }) => state !== 'sent' && text.trim());

@@ -41,6 +41,7 @@ const READY: Standing = {
   target: 'main',
   changes: { uncommitted: ['a'], conflicted: [] },
   commitCount: 0,
+  unsentNoteCount: 0,
   findings: [],
 };
 

@@ -13,11 +13,13 @@ export interface Standing {
   status?: Pick<GitStatus, 'behind'>;
   /** The session's commits that the target lacks. */
   commitCount?: number;
+  /** Notes that the agent has not got yet. */
+  unsentNoteCount: number;
   findings: readonly Pick<ReviewItem, 'title'>[];
 }
 
 export function checksBeforeLanding(standing: Standing): LandingCheck[] {
-  const { agent, isAtWork, target, changes, status, commitCount = 0, findings } = standing;
+  const { agent, isAtWork, target, changes, status, commitCount = 0, unsentNoteCount, findings } = standing;
   const { uncommitted = [], conflicted = [] } = changes ?? {};
   const behind = status?.behind ?? 0;
   const checks: (LandingCheck | false)[] = [
@@ -27,6 +29,11 @@ export function checksBeforeLanding(standing: Standing): LandingCheck[] {
       mark: 'block',
       label: 'Open',
       text: `${counted(findings.length, 'finding')}: ${findings.map(({ title }) => title).join(', ')}`,
+    },
+    unsentNoteCount > 0 && {
+      mark: 'wait',
+      label: 'To do',
+      text: `${counted(unsentNoteCount, 'note')} not sent to ${agent}`,
     },
     uncommitted.length > 0 && {
       mark: 'wait',

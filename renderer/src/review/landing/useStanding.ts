@@ -7,6 +7,8 @@ import { fromSubscription, mainProcess, queries } from '../../data/mainProcess';
 import { useLiveQuery } from '../../data/useLiveQuery';
 import { useGitStatus } from '../../sessions/gitStatus';
 import { landingTargetQuery, useChanges } from '../diff/changeQueries';
+import { unsentNotes } from '../diff/notes';
+import { useReview } from '../diff/reviews';
 import { agentOf } from '../session';
 import type { Standing } from './readiness';
 
@@ -46,6 +48,7 @@ export function useStanding(
     commitCount: branch?.subjects.length,
     subjects: branch?.subjects ?? [],
     hasLanded: branch?.delivery.landed === true && changes?.uncommitted.length === 0,
+    unsentNoteCount: unsentNotes(useReview(sessionId).notes).length,
     findings,
   };
 }
