@@ -47,7 +47,7 @@ test('what an agent wants and what it found are settled from the keyboard', asyn
 
   await page.keyboard.press('e');
   await page.getByText('Nobody needs you').waitFor();
-  await page.getByRole('button', { name: 'Undo' }).click();
+  await page.keyboard.press('Control+z');
   await eventually(title).toBe('Tea dries out');
   expect(await findings()).toMatchObject([{ status: 'pending' }]);
 
