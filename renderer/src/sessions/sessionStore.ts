@@ -5,13 +5,31 @@ import type { Subscribe } from '../data/liveFeed';
 import { mainProcess } from '../data/mainProcess';
 import { queryClient } from '../data/queryClient';
 import { useLiveQuery } from '../data/useLiveQuery';
+import { journey } from '../frame/journey';
 
 type Change = { updated: Session } | { deletedId: string } | { loaded: Session[] };
 
 export const sessionsQuery = queryOptions({
   queryKey: ['sessions'],
-  queryFn: async () => openEnvelope(await mainProcess.sessions.getAll.query()),
+  queryFn: readSessions,
 });
+
+/** The sessions in the projects' own checkouts are not listed, but one can come back to them. */
+async function readSessions(): Promise<Session[]> {
+  const listed = openEnvelope(await mainProcess.sessions.getAll.query());
+  const { current, before } = journey.get();
+  const visited = new Set(
+    [current, ...before].flatMap((place) => (place?.view === 'session' && place.item) || []),
+  );
+  for (const { id } of listed) visited.delete(id);
+  const others = await Promise.all(
+    [...visited].map((sessionId) => mainProcess.sessions.get.query({ sessionId })),
+  );
+  const inCheckouts = others
+    .flatMap((answer) => (answer.success && answer.data) || [])
+    .filter(({ isMainRepo, archived }) => isMainRepo && !archived);
+  return [...listed, ...inCheckouts];
+}
 
 /** All sessions that are not put away, of all projects. The sessions' own feature keeps them up to date. */
 export const useSessions = (): readonly Session[] | undefined =>
