@@ -28,3 +28,22 @@ test('a session that was cut off rests after the start, and shows live how its w
   expect(db.prepare('SELECT status FROM sessions').pluck().get()).toBe('stopped');
   db.close();
 });
+
+test('a session that was dismissed by mistake is open again after Ctrl+Z', async () => {
+  const records = migratedDatabaseService();
+  const { name: file } = records.getDb();
+  const { path } = await gitProject();
+  const { session } = projectWithSession(records.getDb(), { path, session: { worktree_path: path } });
+  records.close();
+  const { page } = await startApp({ dataDirectory: dirname(file) });
+  const title = page.getByRole('heading', { name: session.name, level: 1 });
+  await page.getByRole('navigation', { name: 'Sessions' }).getByText(session.name).click();
+  await title.waitFor();
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('dismiss');
+  await page.getByRole('option', { name: 'Dismiss session' }).waitFor();
+  await page.keyboard.press('Enter');
+  await title.waitFor({ state: 'hidden' });
+  await page.keyboard.press('Control+z');
+  await title.waitFor();
+});

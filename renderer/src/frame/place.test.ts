@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type Journey, toggleView, walkBack, walkTo } from './place';
+import { type Journey, leaveItem, toggleView, walkBack, walkTo } from './place';
 
 const session = { view: 'session', item: 'a', tab: 'chat' };
 const diff = { ...session, tab: 'diff' };
@@ -12,4 +12,11 @@ test('a view opened by its key gives way again to where one was, tab included', 
   journey = toggleView(journey, 'backlog');
   expect(journey).toEqual({ current: diff, before: [] });
   expect(walkBack(journey).current).toEqual(diff);
+});
+
+test('a session that goes is never led back to', () => {
+  const other = { view: 'session', item: 'b' };
+  const journey = leaveItem({ current: session, before: [session, other] }, 'a');
+  expect(journey).toEqual({ current: other, before: [] });
+  expect(leaveItem(journey, 'b').current).toBeUndefined();
 });

@@ -29,6 +29,13 @@ export function walkBack({ current, before }: Journey): Journey {
   return { current: before.at(-1) ?? current, before: before.slice(0, -1) };
 }
 
+/** For an item that goes: one is where one was before it, and is never led back to it. */
+export function leaveItem({ current, before }: Journey, item: string): Journey {
+  const left = before.filter((place) => place.item !== item);
+  if (current?.item !== item) return { current, before: left };
+  return { current: left.at(-1), before: left.slice(0, -1) };
+}
+
 /** Opens the view; from within it, returns to where one was. */
 export function toggleView(journey: Journey, view: string): Journey {
   return journey.current?.view === view ? walkBack(journey) : walkTo(journey, { view });

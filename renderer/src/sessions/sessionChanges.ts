@@ -4,7 +4,7 @@ import type { Session } from '../../../shared/types/session';
 import { openEnvelope } from '../data/answers';
 import { mainProcess } from '../data/mainProcess';
 import { Value } from '../data/store';
-import { goBack, journey } from '../frame/journey';
+import { goTo, journey, leave } from '../frame/journey';
 import { attempt, showToast } from '../overlays/toastMessages';
 import { hasOwnBranch } from '../review/session';
 import { gitStatusOf } from './gitStatus';
@@ -34,10 +34,14 @@ export function dismissSession(session: Session): void {
   const stay = () =>
     leavingSessions.update((leaving) => new Set([...leaving].filter((leavingId) => leavingId !== id)));
   leavingSessions.update((leaving) => new Set(leaving).add(id));
-  if (journey.get().current?.item === id) goBack();
+  const before = journey.get();
+  leave(id);
   showToast({
     text: dismissalInWords(session),
-    undo: stay,
+    undo: () => {
+      stay();
+      if (before.current?.item === id) goTo(before.current);
+    },
     settle: () =>
       attempt(async () => {
         try {
