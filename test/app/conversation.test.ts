@@ -22,6 +22,7 @@ test('a person starts an agent, allows what it asks for and says more meanwhile,
   });
   const { keyboard } = page;
 
+  await page.getByRole('navigation', { name: 'Sessions' }).hover(); // where the pointer is forgotten
   await keyboard.press('Control+n');
   await page.getByRole('dialog').waitFor();
   await keyboard.type('Plant tea. Ask me before you water it.');
@@ -29,6 +30,7 @@ test('a person starts an agent, allows what it asks for and says more meanwhile,
   await open(page).getByRole('heading', { name: 'Plant tea', exact: true }).waitFor();
   const ask = page.locator('.ask-card.live');
   await ask.getByText('touch tea.txt').waitFor();
+  await page.getByRole('heading', { name: 'needs you' }).waitFor();
   expect(await axeFaults(page)).toEqual([]);
 
   await keyboard.press('Control+Shift+Backquote');

@@ -2,40 +2,40 @@ import { useState } from 'react';
 import { useValue, Value } from '../data/store';
 
 const AFTER_KEY_MS = 1000;
+/** A pointer that rests somewhere is forgotten, and must not keep back who needs the person. */
+const AFTER_MOVE_MS = 2000;
 
 /** True while the person is about to click or type, when nothing they aim at may move. */
 export const isAiming = new Value(false);
 
 /** Watches the pointer over `region` and every key. Returns the function that stops it. */
 export function watchAim(region: HTMLElement): () => void {
-  let isOver = false;
-  let afterKey: ReturnType<typeof setTimeout> | undefined;
-  const judge = () => isAiming.set(isOver || afterKey !== undefined);
-  const enter = () => {
-    isOver = true;
-    judge();
+  const aims = new Map<'pointer' | 'key', ReturnType<typeof setTimeout>>();
+  const end = (by: 'pointer' | 'key') => {
+    clearTimeout(aims.get(by));
+    aims.delete(by);
+    isAiming.set(aims.size > 0);
   };
-  const leave = () => {
-    isOver = false;
-    judge();
+  const aim = (by: 'pointer' | 'key', ms: number) => {
+    clearTimeout(aims.get(by));
+    aims.set(
+      by,
+      setTimeout(() => end(by), ms),
+    );
+    isAiming.set(true);
   };
-  const pressKey = () => {
-    clearTimeout(afterKey);
-    afterKey = setTimeout(() => {
-      afterKey = undefined;
-      judge();
-    }, AFTER_KEY_MS);
-    judge();
-  };
-  region.addEventListener('pointerenter', enter);
+  const move = () => aim('pointer', AFTER_MOVE_MS);
+  const leave = () => end('pointer');
+  const pressKey = () => aim('key', AFTER_KEY_MS);
+  region.addEventListener('pointermove', move);
   region.addEventListener('pointerleave', leave);
   window.addEventListener('keydown', pressKey, true);
   return () => {
-    region.removeEventListener('pointerenter', enter);
+    region.removeEventListener('pointermove', move);
     region.removeEventListener('pointerleave', leave);
     window.removeEventListener('keydown', pressKey, true);
-    clearTimeout(afterKey);
-    isAiming.set(false);
+    end('pointer');
+    end('key');
   };
 }
 
