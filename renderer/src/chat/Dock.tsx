@@ -12,7 +12,8 @@ import { useDraft } from '../data/useDraft';
 import { useSettings } from '../data/useSettings';
 import { goTo } from '../frame/journey';
 import { attempt } from '../overlays/toastMessages';
-import { stopSession } from '../sessions/sessionChanges';
+import { renameSession, stopSession } from '../sessions/sessionChanges';
+import { titleOf } from '../starting/sessionName';
 import { AttachedFiles, FileInput } from './AttachedFiles';
 import { splitMessage, withFiles } from './attachments';
 import { ChatChoices } from './ChatChoices';
@@ -22,6 +23,11 @@ import { useAttachments } from './useAttachments';
 import { useFileNames } from './useFileNames';
 import { useQueue } from './useQueue';
 import { useReadyToType } from './useReadyToType';
+import { transcriptOf } from './useTranscript';
+
+/** An invented name is good enough until something is said. */
+const isUnnamed = ({ name, worktreeName }: Session, { id }: ToolPanel): boolean =>
+  name === worktreeName && transcriptOf(id).view().items.length === 0;
 
 /** Where the person writes to the agent, with what still waits for it. */
 export function Dock({ session, panel }: { session: Session; panel: ToolPanel }) {
@@ -47,10 +53,12 @@ export function Dock({ session, panel }: { session: Session; panel: ToolPanel })
   };
   const send = async (deliver: (text: string) => Promise<unknown>) => {
     const message = withFiles(draft, files.paths);
+    const title = isUnnamed(session, panel) && titleOf(draft);
     setRefusal(undefined);
     edit('');
     try {
       await deliver(message);
+      if (title) await renameSession(session, title);
     } catch (error) {
       setRefusal(reasonOf(error));
       edit(message); // nothing is lost

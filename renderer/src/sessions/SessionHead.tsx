@@ -6,14 +6,17 @@ import { SheetHead } from '../frame/Sheet';
 
 /** Heads every sheet of a session: its name and branch, and at the right what belongs to the sheet. */
 export function SessionHead({ session, children }: { session: Session; children?: ReactNode }) {
-  const hasWorktree = !session.inPlace && !session.isMainRepo;
+  const { name, worktreeName, inPlace, isMainRepo } = session;
+  const hasWorktree = !inPlace && !isMainRepo;
   return (
     <SheetHead
-      title={session.name}
+      title={name}
       facts={
-        <Chip icon={hasWorktree ? GitBranch : undefined} isCode={hasWorktree} className="wide-only">
-          {hasWorktree ? session.worktreeName : 'in the project itself'}
-        </Chip>
+        (!hasWorktree || name !== worktreeName) && (
+          <Chip icon={hasWorktree ? GitBranch : undefined} isCode={hasWorktree} className="wide-only">
+            {hasWorktree ? worktreeName : 'in the project itself'}
+          </Chip>
+        )
       }
     >
       {children}
