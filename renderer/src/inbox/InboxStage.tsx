@@ -1,6 +1,8 @@
 import { useEffect, useState } from 'react';
 import type { ReviewItemStatus } from '../../../shared/types/reviews';
 import { useActions } from '../actions/keyboard';
+import { useAskDesk, useAsks } from '../asks/useAsks';
+import { Button } from '../components/basics/Button';
 import { Key } from '../components/basics/Key';
 import { Segments } from '../components/basics/Segments';
 import { Placeholder } from '../components/states/Placeholder';
@@ -33,7 +35,20 @@ export function InboxStage({ place }: { place: Place }) {
 }
 
 function NothingWaits() {
-  const atWork = useSessions()?.filter(({ status }) => status === 'running').length ?? 0;
+  const desk = useAskDesk();
+  const { waiting } = useAsks();
+  const project = useCurrentProject();
+  const sessions = useSessions() ?? [];
+  if (waiting.length > 0) {
+    return (
+      <Quiet title={`Nothing to review in ${project?.name}`} about="Somebody needs you elsewhere.">
+        <Button keys="mod+j" onClick={() => desk.openNext()}>
+          Go there
+        </Button>
+      </Quiet>
+    );
+  }
+  const atWork = sessions.filter(({ status }) => status === 'running').length;
   const agents = atWork === 1 ? '1 agent is' : `${atWork} agents are`;
   return (
     <Quiet

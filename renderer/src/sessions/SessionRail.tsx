@@ -20,6 +20,11 @@ import { useSession, useSessions } from './sessionStore';
 
 /** The sessions of the chosen project, below those that need the person. */
 export function SessionRail() {
+  // Nothing moves under the pointer, but another project has other sessions at once.
+  return <ProjectSessions key={useCurrentProject()?.id} />;
+}
+
+function ProjectSessions() {
   const groups = useRailGroups();
   const open = usePlace()?.item;
   const now = useMemo(() => ({ ...groups, open }), [groups, open]);
