@@ -1,4 +1,4 @@
-import { useId } from 'react';
+import { type ReactNode, useId, useState } from 'react';
 import { Ago } from '../components/basics/Ago';
 import { Key } from '../components/basics/Key';
 import { classes } from '../components/classes';
@@ -8,7 +8,7 @@ import { screenOf } from '../frame/place';
 import { useCalm } from '../frame/useCalm';
 import { AskAnswers } from './AskAnswers';
 import { type Ask, placeToRead } from './ask';
-import { firstOfEach, fitsIn } from './frontAsk';
+import { askInShort, firstOfEach, fitsIn } from './frontAsk';
 import { useAsks } from './useAsks';
 
 /** Who needs the person, first in the rail. One of them can be answered right here. */
@@ -33,15 +33,21 @@ export function AskRailGroup() {
           Answered
         </h2>
       )}
-      {asks.map((ask) =>
-        ask === slip ? (
-          <AskSlip key={ask.id} ask={ask} isFront={ask.id === now.front?.id} />
-        ) : (
-          <AskItem key={ask.id} ask={ask} />
-        ),
-      )}
+      {asks.map((ask) => (
+        <Arriving key={ask.id} since={ask.since}>
+          {ask === slip ? <AskSlip ask={ask} isFront={ask.id === now.front?.id} /> : <AskItem ask={ask} />}
+        </Arriving>
+      ))}
     </section>
   );
+}
+
+const NEW_FOR_MS = 2000;
+
+/** A new ask fades in. Those that only change their look do not. */
+function Arriving({ since, children }: { since: number; children: ReactNode }) {
+  const [isNew] = useState(() => Date.now() - since < NEW_FOR_MS);
+  return <div className={isNew ? 'arriving' : undefined}>{children}</div>;
 }
 
 function useIsOpen({ place }: Ask): boolean {
@@ -58,7 +64,7 @@ function AskItem({ ask }: { ask: Ask }) {
       mark={given ? 'done' : 'ask'}
       title={ask.title}
       meta={<Ago then={ask.since} />}
-      about={given ?? `${ask.asker} · ${ask.question}`}
+      about={given ?? askInShort(ask)}
       isOpen={useIsOpen(ask)}
       isUnseen={!given}
       onOpen={() => goTo(placeToRead(ask))}
