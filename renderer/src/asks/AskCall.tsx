@@ -3,7 +3,7 @@ import { AnswerKeys, Key } from '../components/basics/Key';
 import { Mark } from '../components/basics/Mark';
 import { classes } from '../components/classes';
 import { AskAnswers } from './AskAnswers';
-import { firstOfEach, fitsIn, shortAnswers } from './frontAsk';
+import { askInShort, firstOfEach, fitsIn, shortAnswers } from './frontAsk';
 import { useAsks } from './useAsks';
 
 /** The front ask in one line above the tabs, while the rail is hidden. */
@@ -21,7 +21,7 @@ export function AskCall() {
         <>
           <Mark kind="ask" />
           <span className="cut">
-            <b>{called.title}</b> {called.asker}: {called.question}
+            <b>{called.title}</b> {askInShort(called, ': ')}
           </span>
           {called.subject && fitsIn('call', called.subject) && <code>{called.subject}</code>}
           <AskAnswers ask={called} surface="call" />

@@ -50,6 +50,10 @@ export function nextToOpen(
   return [...waiting.slice(front), ...waiting.slice(0, front)].find(({ id }) => !onSheet.has(id));
 }
 
+/** "Claude · Run a command?" Some questions name who asks. */
+export const askInShort = ({ asker, question }: Ask, joint = ' · '): string =>
+  question.includes(asker) ? question : `${asker}${joint}${question}`;
+
 export const takesKeys = (visibleSince: number, now: number): boolean =>
   now - visibleSince >= UNREADABLE_FOR_MS;
 

@@ -55,6 +55,12 @@ test('calls with one purpose share a line, whatever is looked up on the way', ()
     { id: 'b', role: 'assistant', timestamp: at(5), segments: [{ type: 'text', content: 'Done.' }] },
     { id: 'c', role: 'system', timestamp: at(6), segments: [], metadata: { systemSubtype: 'interrupted' } },
   ]);
+  const failure = (role: 'assistant' | 'system', content: string) => ({
+    ...{ id: role, role, timestamp: at(7), segments: [{ type: 'text' as const, content }] },
+    metadata: { systemSubtype: 'error' as const },
+  });
+  const told = [failure('assistant', 'No credit.'), failure('system', 'Error: No credit.')];
+  expect(read(foldTurn(told))).toEqual(['notice: No credit.']);
   expect(read(items)).toEqual([
     'Read, Grep (thought)',
     'Edit, Read, Write (thought)',

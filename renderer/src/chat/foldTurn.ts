@@ -87,7 +87,9 @@ function addNotice(items: ChatItem[], { id, segments, metadata, timestamp }: Uni
     if (last?.kind === 'agent') last.isStopped = true;
     else items.push({ kind: 'notice', id, at, mark: 'pause', text: 'Stopped here' });
   } else if (metadata?.systemSubtype === 'error') {
-    items.push({ kind: 'notice', id, at, mark: 'fail', text: text.replace(/^Error: /, '') });
+    const reason = text.replace(/^Error: /, '');
+    if (last?.kind === 'agent' && last.text === reason) items.pop(); // some agents say it themselves as well
+    items.push({ kind: 'notice', id, at, mark: 'fail', text: reason });
   } else {
     const hasFailed = metadata?.taskStatus !== undefined && metadata.taskStatus !== 'completed';
     // Claude tells the end of every longer command, and the row above says already that it ran.

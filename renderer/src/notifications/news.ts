@@ -1,6 +1,7 @@
 import type { NotificationSettings } from '../../../shared/types/config';
 import type { Session } from '../../../shared/types/session';
 import { type Ask, placeToRead } from '../asks/ask';
+import { askInShort } from '../asks/frontAsk';
 import type { Place } from '../frame/place';
 
 /** Something that a person wants to hear of while they are elsewhere. */
@@ -18,7 +19,7 @@ export const newsOfAsks = (before: readonly Ask[], now: readonly Ask[]): News[] 
     .map((ask) => ({
       kind: 'notifyOnWaiting',
       title: ask.title,
-      text: `${ask.asker}: ${ask.question}`,
+      text: askInShort(ask, ': '),
       place: placeToRead(ask),
     }));
 

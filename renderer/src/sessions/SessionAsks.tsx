@@ -10,6 +10,7 @@ import { openEnvelope } from '../data/answers';
 import { mainProcess } from '../data/mainProcess';
 import { useLiveQuery } from '../data/useLiveQuery';
 import { announce } from '../frame/announcements';
+import { failureInWords } from './failure';
 import { isBusy } from './railGroups';
 import { hearOfSessions, useSessions } from './sessionStore';
 import { CHAT_TAB } from './tabs';
@@ -64,8 +65,11 @@ const questionAsk = (session: Session, { idleSince }: QuickSessionRow, question:
 const failureAsk = (session: Session): Ask => ({
   ...originOf(session),
   id: `failure:${session.id}:${session.lastActivity}`,
-  question: `${AGENT_PROVIDER_LABELS[session.agentProvider]} could not go on`,
-  about: session.error ?? 'The conversation tells why. Nothing is lost.',
+  ...failureInWords(
+    AGENT_PROVIDER_LABELS[session.agentProvider],
+    session.error,
+    Date.parse(session.lastActivity),
+  ),
   since: Date.parse(session.lastActivity),
   answers: [
     { label: 'Try again', given: 'Trying again' },

@@ -15,6 +15,7 @@ test.each<[string | undefined, string, boolean]>([
   ["You've hit your limit · resets 3am", 'limit-verb-first', true],
   ["You've hit your session limit · resets 3am", 'limit-verb-first', true],
   ['API Error: 429 {"type":"error","error":{"type":"rate_limit_error"}}', 'rate-limited', true],
+  ['API Error: Request rejected (429) · Please try again later.', 'rate-limited', true],
   ['API Error: 529 {"type":"overloaded_error"}', 'overloaded', true],
   ['error: call of overloaded ‘send(int)’ is ambiguous', 'other', false],
   [

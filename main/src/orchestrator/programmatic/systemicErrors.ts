@@ -5,72 +5,15 @@
  * Error reports carry only these names, shapes and digests, never the text: it may hold paths and prompts.
  */
 import { createHash } from 'node:crypto';
+import type { ErrorText } from '../../../../shared/agents/failures';
 
-interface NamedPattern {
-  name: string;
-  pattern: RegExp;
-}
-
-/** Usage limits, rejected sign-ins and lost connections. They pass only from outside. The first match names it. */
-export const SYSTEMIC_PATTERNS: readonly NamedPattern[] = [
-  { name: 'usage-limit-reached', pattern: /usage limit reached/i },
-  {
-    name: 'limit-verb-first',
-    pattern: /\b(?:hit|reached|exceeded) (?:your|the)(?: [\w-]+){0,2} limit\b/i,
-  },
-  {
-    name: 'usage-exhausted',
-    pattern: /\bout of (?:extra )?usage\b|credit balance is too low|insufficient_quota/i,
-  },
-  {
-    name: 'rate-limited',
-    pattern: /\brate_limit_error\b|\brate limit(?:ed| exceeded| reached)|too many requests/i,
-  },
-  // Compilers speak of overloaded functions, so the word alone says nothing.
-  {
-    name: 'overloaded',
-    pattern: /\boverloaded_error\b|"overloaded"|\b529\b.{0,40}overloaded|is (?:\w+ )?overloaded/i,
-  },
-  { name: 'auth-failed-to-authenticate', pattern: /failed to authenticate/i },
-  {
-    name: 'auth-failure',
-    pattern: /invalid (?:x-)?api[ -]key|\bauthentication_error\b|please run \/login|token (?:has )?expired/i,
-  },
-  { name: 'net-connection-closed', pattern: /\bconnection (?:was )?(?:closed|reset)\b/i },
-  {
-    name: 'net-unreachable',
-    pattern:
-      /api error: connection error|unable to connect to (?:the )?api|getaddrinfo (?:enotfound|eai_again)/i,
-  },
-];
-
-const OTHER_PATTERNS: readonly NamedPattern[] = [
-  { name: 'binary-missing', pattern: /\bspawn \S.* ENOENT\b|\bexecutable not found in PATH\b/i },
-  { name: 'timed-out', pattern: /\btimed out\b|\bETIMEDOUT\b/i },
-  // Last, so that a cause named in the same text wins.
-  { name: 'sdk-result-unspecified', pattern: /The agent session ended with an error\./ },
-];
-
-type ErrorText = string | null | undefined;
-
-export function isSystemicStepError(error: ErrorText): boolean {
-  return firstMatch(SYSTEMIC_PATTERNS, error) !== undefined;
-}
-
-/** The same verdict for those who hold only the name that `classifyErrorPattern` gave. */
-export function isSystemicErrorClass(errorClass: ErrorText): boolean {
-  return SYSTEMIC_PATTERNS.some(({ name }) => name === errorClass);
-}
-
-/** "other" for a text that nothing names, "unknown" where there is none. */
-export function classifyErrorPattern(error: ErrorText): string {
-  if (!error?.trim()) return 'unknown';
-  return firstMatch(SYSTEMIC_PATTERNS, error) ?? firstMatch(OTHER_PATTERNS, error) ?? 'other';
-}
-
-function firstMatch(patterns: readonly NamedPattern[], error: ErrorText): string | undefined {
-  return patterns.find(({ pattern }) => pattern.test(error ?? ''))?.name;
-}
+export {
+  classifyErrorPattern,
+  isSystemicErrorClass,
+  isSystemicStepError,
+  parseLimitResetDelayMs,
+  SYSTEMIC_PATTERNS,
+} from '../../../../shared/agents/failures';
 
 export type ErrorShape =
   'empty' | 'json-envelope' | 'stack-trace' | 'multiline' | 'one-line-short' | 'one-line-long';
@@ -112,32 +55,4 @@ export function unclassifiedErrorTags(
 ): { errorShape: ErrorShape; errorDigest: string } | Record<string, never> {
   if (errorClass !== 'other' && errorClass !== 'unknown') return {};
   return { errorShape: describeErrorShape(error), errorDigest: digestErrorSkeleton(error) };
-}
-
-const DAY_MS = 24 * 60 * 60_000;
-/** No limit lasts longer than a week. */
-const LONGEST_DELAY_MS = 7 * DAY_MS;
-
-/** How long until the limit that `error` speaks of is over, or null when it names no time. */
-export function parseLimitResetDelayMs(error: ErrorText, nowMs: number): number | null {
-  const resetMs = epochReset(error ?? '') ?? wallClockReset(error ?? '', nowMs);
-  return resetMs === null ? null : Math.min(Math.max(resetMs - nowMs, 0), LONGEST_DELAY_MS);
-}
-
-/** "Claude AI usage limit reached|1751234567", in seconds or milliseconds. */
-function epochReset(error: string): number | null {
-  const digits = /\|\s*(\d{13}|\d{10})\b/.exec(error)?.[1];
-  if (!digits) return null;
-  return digits.length === 10 ? Number(digits) * 1000 : Number(digits);
-}
-
-/** "resets 2:20pm", by the clock of this computer. A time that has passed today means tomorrow. */
-function wallClockReset(error: string, nowMs: number): number | null {
-  const time = /\bresets\s+(?:at\s+)?(\d{1,2})(?::(\d{2}))?\s*([ap])m\b/i.exec(error);
-  if (!time) return null;
-  const [hour, minute] = [Number(time[1]), Number(time[2] ?? 0)];
-  if (hour < 1 || hour > 12 || minute > 59) return null;
-  const isAfternoon = time[3]?.toLowerCase() === 'p';
-  const resetMs = new Date(nowMs).setHours((hour % 12) + (isAfternoon ? 12 : 0), minute, 0, 0);
-  return resetMs > nowMs ? resetMs : resetMs + DAY_MS;
 }

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import { failureInWords } from './failure';
+
+const NOON = new Date(2027, 0, 1, 12).getTime();
+
+test.each([
+  ["You've hit your session limit · resets 1:40pm", 'Claude has used its limit', 'It opens again at 13:40.'],
+  ['API Error: Repeated 529 Overloaded errors.', 'The model of Claude is overloaded', /minutes/],
+  ['API Error: Request rejected (429) · Please try again later.', /too often/, /minutes/],
+  ['Invalid API key · Please run /login', 'Claude is not signed in', /Settings/],
+  ['No such file', 'Claude could not go on', /^No such file$/],
+  [undefined, 'Claude could not go on', /conversation/],
+])('%s', (error, question, about) => {
+  expect(failureInWords('Claude', error, NOON)).toEqual({
+    question: expect.stringMatching(question),
+    about: expect.stringMatching(about),
+  });
+});
