@@ -9,7 +9,7 @@ import { fileNameOf, splitMessage } from './attachments';
 import type { ChatItem } from './foldTurn';
 import type { Row } from './rows';
 import { useWriting } from './useTranscript';
-import { WorkRow } from './WorkRow';
+import { QuietRow, WorkRow } from './WorkRow';
 
 interface ChatRowProps {
   row: Row;
@@ -37,6 +37,8 @@ function Content({ row, panelId, ...live }: Omit<ChatRowProps, 'index' | 'measur
       return <Item item={row.item} {...live} />;
     case 'writing':
       return <Writing panelId={panelId} />;
+    case 'quiet':
+      return <QuietRow {...row} />;
     case 'ask':
       return <AskCard ask={row.ask} />;
     case 'away': {

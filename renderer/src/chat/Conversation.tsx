@@ -20,6 +20,7 @@ import { Finder } from './Finder';
 import { isAtWork } from './panelState';
 import { estimatedHeight, type RowList, rowsOf } from './rows';
 import { useAway } from './useAway';
+import { useLasts } from './useLasts';
 import { transcriptOf, useIsWriting, useTranscript } from './useTranscript';
 
 interface ConversationProps {
@@ -40,6 +41,8 @@ export function Conversation({ session, panel, children }: ConversationProps) {
   return <Placeholder of="chat" what="The conversation" query={{ error, refetch }} />;
 }
 
+/** Between two things that an agent does there is mostly less. */
+const QUIET_MS = 700;
 /** Nearer to the end than this, the person reads along. */
 const AT_END_PX = 40;
 /** Nearer to the beginning than this, older turns are fetched. */
@@ -49,14 +52,18 @@ const SPACE_BELOW_PX = 10;
 
 function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
   const isVisible = useContext(PaceContext) === 'frame';
-  const { items, hasOlder, lastOutputAt } = useTranscript(panel.id);
+  const { items, hasOlder, lastOutputAt, isRetrying = false } = useTranscript(panel.id);
+  const isWorking = isAtWork(panel);
   const isWriting = useIsWriting(panel.id);
   const { asks: allAsks, waiting } = useAsks();
+  const isAsked = waiting.some(({ place }) => place.view === 'session' && place.item === session.id);
+  const showsNothing = !isWriting && !isAsked && (isRetrying || items.at(-1)?.kind !== 'work');
+  const isQuiet = useLasts(isWorking && showsNothing, QUIET_MS);
   const away = useAway(session.id);
   const rows = useMemo(() => {
     const asks = allAsks.filter(({ place }) => place.view === 'session' && place.item === session.id);
-    return rowsOf({ items, away, isWriting, asks });
-  }, [items, away, isWriting, allAsks, session.id]);
+    return rowsOf({ items, away, isWriting, isQuiet, isRetrying, asks });
+  }, [items, away, isWriting, isQuiet, isRetrying, allAsks, session.id]);
 
   const scroller = useRef<HTMLDivElement>(null);
   const [isOpening, holdStill] = useHoldStill();
@@ -84,7 +91,6 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
   const drawn = virtualizer.getVirtualItems();
   const [first, last] = [drawn[0], drawn.at(-1)];
   const lastItem = items.at(-1);
-  const isAsked = waiting.some(({ place }) => place.view === 'session' && place.item === session.id);
   return (
     <>
       <Finder panelId={panel.id} rows={rows} list={virtualizer} />
@@ -102,7 +108,7 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
         <div style={{ height: first?.start ?? 0 }} />
         {drawn.map(({ index, key }) => {
           const row = rows[index];
-          const isLive = row?.kind === 'item' && row.item === lastItem && isAtWork(panel);
+          const isLive = row?.kind === 'item' && row.item === lastItem && isWorking;
           return (
             row && (
               <ChatRow

@@ -37,6 +37,15 @@ export function WorkRow({ work, isLive, isWaiting, lastOutputAt }: WorkRowProps)
   );
 }
 
+/** The agent is at work, and there is nothing to show for it yet. */
+export function QuietRow({ since, isRetrying }: { since: number; isRetrying: boolean }) {
+  return (
+    <WorkLine state={isRetrying ? 'waiting' : 'running'} took={<Elapsed since={since} />}>
+      {isRetrying ? 'Its model does not answer. It tries again by itself.' : 'Thinking'}
+    </WorkLine>
+  );
+}
+
 function inWords(calls: readonly ToolCall[], state: WorkState): WorkInWords {
   if (state === 'waiting') return { pieces: [{ text: 'Waits for your answer' }] };
   const isRunning = state === 'running';

@@ -8,6 +8,7 @@ export type Row = { key: string } & (
   | { kind: 'item'; item: ChatItem }
   | { kind: 'away'; away: Away }
   | { kind: 'writing' }
+  | { kind: 'quiet'; since: number; isRetrying: boolean }
   | { kind: 'ask'; ask: Ask }
 );
 
@@ -18,14 +19,20 @@ interface Conversation {
   items: readonly ChatItem[];
   away: Away | undefined;
   isWriting: boolean;
+  /** The agent is at work and has nothing to show for it. */
+  isQuiet: boolean;
+  /** Its model does not answer. */
+  isRetrying: boolean;
   asks: readonly Ask[];
 }
 
-export function rowsOf({ items, away, isWriting, asks }: Conversation): Row[] {
+export function rowsOf({ items, away, isWriting, isQuiet, isRetrying, asks }: Conversation): Row[] {
   const rows = items.map((item): Row => ({ kind: 'item', key: item.id, item }));
   const firstNew = away ? items.findIndex((item) => startOf(item) > away.since) : -1;
   if (away && firstNew > 0) rows.splice(firstNew, 0, { kind: 'away', key: 'away', away });
+  const last = items.at(-1);
   if (isWriting) rows.push({ kind: 'writing', key: 'writing' });
+  else if (isQuiet && last) rows.push({ kind: 'quiet', key: 'quiet', since: startOf(last), isRetrying });
   return [...rows, ...asks.map((ask): Row => ({ kind: 'ask', key: ask.id, ask }))];
 }
 

@@ -86,6 +86,15 @@ test('a chat is taken over where it was read, without a gap and without saying a
   expect([rows().at(-1), transcript.writing]).toEqual(['Second.', '']);
 });
 
+test('a model that does not answer is told until something comes, and takes no place in the chat', async () => {
+  const { answer, hear, rows, transcript } = followed();
+  await answer(null, entry(0, 'user', text('Go')));
+  hear({ type: 'system', subtype: 'api_retry' });
+  expect([rows(), transcript.view().isRetrying]).toEqual([['Go'], true]);
+  hear(said('Here.'));
+  expect([rows(), transcript.view().isRetrying]).toEqual([['Go', 'Here.'], false]);
+});
+
 test('older pages come in front, down to the place that is looked for', async () => {
   const { answer, asked, rows, transcript } = followed();
   await answer(80, entry(80, 'user', text('newest')));

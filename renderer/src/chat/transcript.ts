@@ -22,6 +22,8 @@ export interface TranscriptView {
   /** The chat began before the first item. */
   hasOlder: boolean;
   lastOutputAt?: number;
+  /** The model's service does not answer, and the agent asks it again. */
+  isRetrying?: boolean;
 }
 
 interface Turn {
@@ -44,6 +46,7 @@ export class Transcript {
   private state: TranscriptView['state'] = 'loading';
   private failure: unknown;
   private lastOutputAt: number | undefined;
+  private isRetrying = false;
   private shown: TranscriptView | undefined;
   private reading: Promise<void> | undefined;
   private stopFollowing: (() => void) | undefined;
@@ -76,6 +79,7 @@ export class Transcript {
       items: this.turns.flatMap((turn, index) => this.itemsOf(turn, index === this.turns.length - 1)),
       hasOlder: this.before !== null,
       lastOutputAt: this.lastOutputAt,
+      isRetrying: this.isRetrying,
     };
     return this.shown;
   };
@@ -141,8 +145,10 @@ export class Transcript {
   }
 
   private add(output: SessionOutputRecord): void {
-    this.lastOutputAt = Date.now();
     const { data } = output;
+    if (isRecord(data) && data.subtype === 'api_retry') return this.noteRetry(true);
+    this.noteRetry(false);
+    this.lastOutputAt = Date.now();
     if (isRecord(data) && data.type === 'stream_event') return this.write(data);
     const position = this.end++;
     const message = projectOutput(this.projection, output);
@@ -151,6 +157,12 @@ export class Transcript {
     if (message && message.role !== 'user') {
       this.lastTurn().messages.push({ ...message, id: this.nextId(), position });
     }
+    this.changed();
+  }
+
+  private noteRetry(isRetrying: boolean): void {
+    if (this.isRetrying === isRetrying) return;
+    this.isRetrying = isRetrying;
     this.changed();
   }
 

@@ -4,6 +4,10 @@ import { isJSONMessage } from '../../services/sessionOutput';
 import { errorMessage } from '../../utils/errorMessage';
 import type { ChatServices } from './chatServices';
 
+/** Worth nothing a moment later: pieces of a message that follows whole, and that the agent tries again. */
+const isPassing = (data: unknown): boolean =>
+  isJSONMessage(data, 'stream_event') || isJSONMessage(data, 'system', 'api_retry');
+
 /**
  * Keeps what the agents of chats put out, from which their conversations are read again. The runs of workflows
  * and the assistant have no panel, and keep theirs themselves.
@@ -14,7 +18,7 @@ export function storeChatOutput(
 ): void {
   manager.on('output', (output: CliOutputEvent) => {
     const { panelId, sessionId, type, data, timestamp } = output;
-    if (isHalvoranRunId(panelId) || isJSONMessage(data, 'stream_event')) return; // the whole message follows
+    if (isHalvoranRunId(panelId) || isPassing(data)) return;
     const panel = panelManager.getPanel(panelId);
     if (panel?.type !== 'claude' || panel.sessionId !== sessionId) return;
     try {

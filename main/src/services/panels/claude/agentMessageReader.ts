@@ -9,6 +9,7 @@ import {
   conversationIdOf,
   isConversationGone,
   isProgressNoise,
+  isRetryNotice,
   readResult,
 } from './agentMessages';
 import { trackBackgroundTasks } from './backgroundTasks';
@@ -41,7 +42,10 @@ export class AgentMessageReader {
   }
 
   read(run: SdkRun, message: unknown): NextStep | null {
-    if (isProgressNoise(message)) return null;
+    if (isProgressNoise(message)) {
+      if (isRetryNotice(message)) this.deps.emitOutput(run, message);
+      return null;
+    }
     const { turn, warm } = run;
     warm?.turnWatchdog?.refresh();
     if (turn) turn.firstEventTs ??= Date.now();

@@ -1,6 +1,7 @@
 /** What the lane reads in the agent's messages. They come from another program, so nothing in them is certain. */
 import { isRecord } from '../../../../../shared/utils/isRecord';
 import { errorMessage } from '../../../utils/errorMessage';
+import { isJSONMessage } from '../../sessionOutput';
 import type { MessageId } from './streamingPromptInput';
 
 export const SESSION_ERROR_FALLBACK = 'The agent session ended with an error.';
@@ -85,6 +86,9 @@ export function isProgressNoise(message: unknown): boolean {
   const { type, subtype } = message;
   return type === 'command_lifecycle' || (type === 'system' && NOISY_SUBTYPES.has(textOf(subtype)));
 }
+
+/** The model's service does not answer, and the agent asks again. People want to know why nothing happens. */
+export const isRetryNotice = (message: unknown): boolean => isJSONMessage(message, 'system', 'api_retry');
 
 const NOISY_SUBTYPES = new Set(['thinking_tokens', 'task_progress', 'background_tasks_changed', 'api_retry']);
 

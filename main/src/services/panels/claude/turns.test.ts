@@ -80,6 +80,20 @@ test('a chat shows its failure and goes on with the same conversation', async ()
   expect(JSON.stringify(lane.model.requests.at(-1)?.body.messages)).toContain('answer to first');
 });
 
+test('a chat tells that the model does not answer, and keeps nothing of it', async () => {
+  let isUp = false;
+  const lane = await claudeLane(() => {
+    if (isUp) return 'Here I am.';
+    isUp = true;
+    return { error: { status: 500, type: 'api_error', message: 'down' } };
+  });
+  expect(await lane.chat('Hello?')).toEqual({ resultText: 'Here I am.' });
+  expect(lane.events.output).toContainEqual(
+    expect.objectContaining({ data: expect.objectContaining({ subtype: 'api_retry' }) }),
+  );
+  expect(JSON.stringify(lane.stored(lane.chatRunId))).not.toContain('api_retry');
+});
+
 test('a model that was withdrawn is replaced within the turn, and from then on before it', async () => {
   const models = ModelAvailabilityService.initialize({ logger: recordingLogger() });
   const lane = await claudeLane(({ body }) =>
