@@ -1,6 +1,9 @@
 import { readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { settleClaudeHome } from '../../../../../test/agents';
 import { terminalLane } from '../../../../../test/agents/terminalLane';
 import { eventually } from '../../../../../test/builders';
 import { answersToolCall, type ScriptedBlock } from '../../../../../test/model/scriptedModel';
@@ -35,6 +38,21 @@ test('a terminal opens idle and takes turns from the keyboard and from the compo
   await left;
   expect([manager.interactiveRuns.size, manager.tailSources.size]).toEqual([0, 0]);
   expect(lane.turns()).toEqual([2, 2]);
+});
+
+test('a first message waits until the agent has asked whether to trust the folder', async () => {
+  const lane = await terminalLane(() => 'It grows.');
+  settleClaudeHome(homedir());
+  const { manager } = lane;
+  void lane.open();
+  await eventually(() => manager.isPanelRunning('panel')).toBe(true);
+  manager.relayUserTurn('panel', 'Plant 2 teas');
+  await eventually(lane.screen).toContain('No, exit');
+  for (const key of ['\x1b[B', '\r']) {
+    await wait(300); // as a person would
+    manager.sendInput('panel', key);
+  }
+  await eventually(lane.said).toEqual(['Plant 2 teas', 'It grows.']);
 });
 
 test('a person decides about tool calls, and the agent does what was decided', async () => {

@@ -100,6 +100,7 @@ export class TerminalComposer {
       HALVORAN_ORCH_SOCKET: this.orchSocketPath ?? undefined,
       ...orchTokenEnv(runId),
       [PANEL_ID_ENV]: panelId,
+      CLAUDE_CODE_DISABLE_TERMINAL_TITLE: undefined, // by it one sees that the agent listens
       ...(await resolveBrowserEnv(this.deps.collaborators.hookScriptFolder())),
     };
   }

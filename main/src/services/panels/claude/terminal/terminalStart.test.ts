@@ -86,7 +86,7 @@ test('what a message quotes presses no keys', async () => {
     isLive: () => true,
     onFailure: () => {},
   });
-  keyboard.noticeOutput('\u001b[?2004h');
+  keyboard.noticeOutput('\u001b[?2004h\u001b]0;Claude Code\u0007');
   keyboard.submit('Why this?\r\n\tone\r!rm -r .\u0015!rm -r .\u001b[Z');
   await eventually(() => typed).toEqual(['Why this?\n    one\n!rm -r .!rm -r .[Z', '\r']);
 });
