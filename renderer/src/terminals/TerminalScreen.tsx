@@ -35,6 +35,7 @@ export function TerminalScreen({ label, source, terminalRef, onSelect }: Termina
       fontSize: 12.5,
       lineHeight: 1.25,
       cursorBlink: false,
+      minimumContrastRatio: 4.5, // programs choose their colours for a dark terminal
       theme: terminalTheme(),
     });
     const fitting = new FitAddon();
