@@ -59,7 +59,9 @@ test('a person starts an agent, allows what it asks for and says more meanwhile,
   await page.reload();
   await eventually(() => rows(page)).toEqual(conversation);
   const field = open(page).locator('.composer-in textarea');
-  expect(await field.inputValue()).toBe('And the');
+  await field.focus();
+  await keyboard.type(' sun?');
+  expect(await field.inputValue()).toBe('And the sun?');
 
   await field.evaluate((element) => {
     const clipboardData = new DataTransfer();

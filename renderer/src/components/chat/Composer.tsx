@@ -1,6 +1,7 @@
 import { Paperclip, Square } from 'lucide-react';
 import type { ClipboardEvent, KeyboardEvent, ReactNode, Ref } from 'react';
 import { Button } from '../basics/Button';
+import { continueText } from '../focus';
 
 export interface ComposerProps {
   /** "Message Claude, @ for a file, / for a command" */
@@ -38,6 +39,7 @@ export function Composer(props: ComposerProps) {
         placeholder={offBecause ?? placeholder}
         disabled={offBecause !== undefined}
         value={draft}
+        onFocus={continueText}
         onChange={({ currentTarget }) => onWrite(currentTarget.value)}
         onKeyDown={(event) => !props.takesKey?.(event) && sendOrEdit(event, props)}
         onPaste={props.onPaste}

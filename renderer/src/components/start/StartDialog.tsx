@@ -5,6 +5,7 @@ import { ChoiceList, type ChoiceListProps } from '../../overlays/ChoiceMenu';
 import { Dialog } from '../../overlays/Dialog';
 import { Button } from '../basics/Button';
 import { EntryError } from '../basics/EntryError';
+import { continueText } from '../focus';
 
 interface StartDialogProps {
   isOpen: boolean;
@@ -44,6 +45,7 @@ export function StartDialog(props: StartDialogProps) {
         aria-label="What should be done?"
         placeholder="What should be done?"
         value={draft}
+        onFocus={continueText}
         onChange={({ currentTarget }) => onWrite(currentTarget.value)}
         onKeyDown={startOnEnter}
         onPaste={props.onPaste}
