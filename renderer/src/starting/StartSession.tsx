@@ -33,6 +33,10 @@ export function StartSession() {
   const provider = providerForRuntime(choices.runtime);
   const efforts = runtimeSupportsEffort(choices.runtime) ? effortChoices(provider) : [];
 
+  const agents = useAgentChoices();
+  const agent = agents.find(({ id }) => id === choices.runtime);
+  const obstacle = agent?.disabledBecause && `${agent.label} cannot start. ${agent.disabledBecause}`;
+
   const start = async (staysHere: boolean) => {
     if (!project) return;
     isStarting.set(false);
@@ -58,8 +62,8 @@ export function StartSession() {
       draft={draft}
       onWrite={write}
       onPaste={files.onPaste}
-      refusal={refusal}
-      disabledBecause={project ? undefined : 'Add a project first.'}
+      refusal={obstacle ?? refusal}
+      disabledBecause={project ? obstacle : 'Add a project first.'}
       onStart={() => void start(false)}
       onStartAndStay={() => void start(true)}
       others={
@@ -77,7 +81,7 @@ export function StartSession() {
         <>
           <StartOption
             label="Agent"
-            choices={useAgentChoices()}
+            choices={agents}
             value={choices.runtime}
             onChange={(runtime) => choose({ runtime, model: 'auto', effort: 'auto' })}
           />

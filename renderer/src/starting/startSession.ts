@@ -25,13 +25,19 @@ export type Workplace = 'worktree' | `worktree:${string}` | 'in-place';
 export async function startSession(start: SessionStart, prompt: string): Promise<string> {
   const title = titleOf(prompt);
   const session = await createSession(start, title);
-  if (!title) return session.sessionId;
-  openEnvelope(await mainProcess.sessions.rename.mutate({ sessionId: session.sessionId, newName: title }));
-  const panelId = session.claudePanelId ?? (await firstChat(session.sessionId));
-  if (start.effort !== AUTO)
-    openEnvelope(await window.desktopApi.claudePanels.setEffort(panelId, start.effort));
-  await sendToChat(panelId, prompt);
-  return session.sessionId;
+  const { sessionId } = session;
+  if (!title) return sessionId;
+  try {
+    openEnvelope(await mainProcess.sessions.rename.mutate({ sessionId, newName: title }));
+    const panelId = session.claudePanelId ?? (await firstChat(sessionId));
+    if (start.effort !== AUTO)
+      openEnvelope(await window.desktopApi.claudePanels.setEffort(panelId, start.effort));
+    await sendToChat(panelId, prompt);
+  } catch (error) {
+    await window.desktopApi.sessions.delete(sessionId); // or every try would leave one behind
+    throw error;
+  }
+  return sessionId;
 }
 
 async function createSession(start: SessionStart, title: string): Promise<QuickSession> {

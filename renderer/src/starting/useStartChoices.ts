@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { isAnyEffortLevel } from '../../../shared/agents/effort';
 import {
   AGENT_PROVIDER_LABELS,
+  AGENT_PROVIDERS,
   type AgentProvider,
   applyVeskProviderGate,
   resolveAgentProviderAccess,
@@ -66,9 +67,9 @@ export function useAgentChoices(): readonly MenuChoice<AgentRuntime>[] {
     resolveAgentProviderAccess(settings?.agentProviderAccess),
     settings?.veskMode === true,
   );
-  const { data: missing = [] } = useQuery({
-    queryKey: ['missingAgents'],
-    queryFn: findMissingAgents,
+  const { data: obstacles } = useQuery({
+    queryKey: ['agentObstacles'],
+    queryFn: findAgentObstacles,
     staleTime: 60_000,
   });
   return runtimesWithCapability('selectableInPickers')
@@ -80,23 +81,22 @@ export function useAgentChoices(): readonly MenuChoice<AgentRuntime>[] {
       return {
         id: runtime,
         label: isTerminal ? `${name} in its terminal` : name,
-        disabledBecause:
-          missing.includes(provider) && !settings?.demoMode
-            ? 'It was not found on this computer.'
-            : undefined,
+        disabledBecause: settings?.demoMode ? undefined : obstacles?.[provider],
       };
     });
 }
 
-/** Only those that say so themselves; one that cannot be asked may be there. */
-async function findMissingAgents(): Promise<AgentProvider[]> {
-  const found = await Promise.all(
-    (['claude', 'codex'] as const).map(async (provider) => {
+/** Why an agent cannot start here, for those that cannot. */
+async function findAgentObstacles(): Promise<Partial<Record<AgentProvider, string>>> {
+  const obstacles = await Promise.all(
+    AGENT_PROVIDERS.map(async (provider) => {
       const answer = await window.desktopApi.providers.detect(provider);
-      return answer.success && answer.data && !answer.data.runtime.found ? provider : undefined;
+      if (!answer.success) return [provider, answer.error];
+      const isMissing = answer.data?.runtime.found === false;
+      return [provider, isMissing ? 'It was not found here. Settings tell how to install it.' : undefined];
     }),
   );
-  return found.filter((provider) => provider !== undefined);
+  return Object.fromEntries(obstacles);
 }
 
 /** Where the agent may work: apart from the person's own files, or on them. */
