@@ -25,7 +25,6 @@ test('everybody can use every screen in every theme, and it fits windows of ever
   const idea = { projectId: project.id, entityType: 'idea', title: 'Offline tickets' } as const;
   await rpc.halvoran.tasks.create.mutate(idea);
 
-  await page.emulateMedia({ reducedMotion: 'reduce' }); // no colour on its way to another
   const { keyboard } = page;
   const open = page.locator('.screen:not([hidden])');
   const command = async (words: string) => {
