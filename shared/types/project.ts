@@ -46,6 +46,8 @@ export type ProjectUpdate = Partial<
 export interface ListedProject extends Project {
   /** The repository has a history of its own, and is no fresh start. */
   established_repo: boolean;
+  /** Nothing stands at its path any more. */
+  is_gone: boolean;
 }
 
 export interface NewProject {

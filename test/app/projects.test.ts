@@ -1,7 +1,7 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
-import { eventually, gitProject } from '../builders';
+import { eventually, gitProject, migratedDatabaseService } from '../builders';
 import { workspace } from '../builders/workspace';
 import { startApp } from '.';
 
@@ -104,4 +104,22 @@ test('the question whether to trust a repository has all keys while it stands th
   await eventually(trust).toBe('trusted');
   await page.keyboard.press('Control+k');
   await page.getByLabel('Find anything').first().waitFor();
+});
+
+test('a project whose folder is gone says so until it is back', async () => {
+  const { path } = await gitProject();
+  const records = migratedDatabaseService();
+  records.createProject('Shop', path);
+  const dataDirectory = dirname(records.getDb().name);
+  records.close();
+  renameSync(path, `${path}-moved`);
+  const { page } = await startApp({ dataDirectory });
+  const ask = page.getByRole('article').getByText('Its folder is gone');
+  await ask.waitFor();
+  const lookAgain = page.getByRole('button', { name: 'Look again' });
+  await lookAgain.click();
+  await page.getByText('There is still no folder at this place.').waitFor();
+  renameSync(`${path}-moved`, path);
+  await lookAgain.click();
+  await ask.waitFor({ state: 'hidden' });
 });

@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 import { z } from 'zod';
 import {
@@ -154,5 +154,6 @@ async function addProject(
 }
 
 async function toListedProject(project: Project): Promise<ListedProject> {
-  return { ...project, established_repo: await isEstablishedRepo(project.path) };
+  const is_gone = !existsSync(project.path);
+  return { ...project, is_gone, established_repo: !is_gone && (await isEstablishedRepo(project.path)) };
 }

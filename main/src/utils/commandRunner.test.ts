@@ -52,7 +52,10 @@ test('an exit status can be an answer', async () => {
 test('a run without an exit status is never an answer', async () => {
   const { path } = await gitProject();
   const slow = ['-c', 'alias.slow=!sleep 1', 'slow'];
-  await expect(runGitExit(join(path, 'gone'), ['status'])).rejects.toMatchObject({ code: 'ENOENT' });
+  await expect(runGitExit(join(path, 'gone'), ['status'])).rejects.toMatchObject({
+    code: 'ENOENT',
+    message: `The folder ${join(path, 'gone')} is gone.`,
+  });
   await expect(runGitExit(path, slow, { timeout: 100 })).rejects.toMatchObject({ killed: true });
   await expect(runGitExit(path, ['log'], { maxBuffer: 10 })).rejects.toMatchObject({ killed: false });
   await expect(runGitExit(path, ['log'], { signal: AbortSignal.abort() })).rejects.toMatchObject({

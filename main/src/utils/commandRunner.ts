@@ -3,6 +3,7 @@
  * PATH of the user's own shell.
  */
 import { execFile, spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { resolveGitCommand } from './gitExecutable';
 import { getShellPath } from './shellPath';
 import { type Environment, stampSpawnMarker } from './spawnMarker';
@@ -55,10 +56,15 @@ export class RunFailure extends Error implements CapturedOutput {
   readonly stdout: string;
   readonly stderr: string;
 
-  constructor(command: string, args: readonly string[], outcome: Outcome) {
+  constructor(command: string, directory: string, args: readonly string[], outcome: Outcome) {
     const commandLine = [command, ...args].join(' ');
     const said = outcome.stderr.trim() || outcome.cause?.message || '';
-    super(`Command failed: ${commandLine}\n${said}`.trim(), { cause: outcome.cause });
+    // The system speaks of the program then, which is there.
+    const isFolderGone = outcome.code === 'ENOENT' && !existsSync(directory);
+    const message = isFolderGone
+      ? `The folder ${directory} is gone.`
+      : `Command failed: ${commandLine}\n${said}`.trim();
+    super(message, { cause: outcome.cause });
     this.commandLine = commandLine;
     this.code = outcome.code ?? undefined;
     this.killed = outcome.killed;
@@ -88,7 +94,7 @@ export function runGit(directory: string, args: readonly string[], options: Sync
   });
   if (run.status === 0 && !run.error) return run.stdout;
   const cause: NodeJS.ErrnoException | undefined = run.error;
-  throw new RunFailure(git, args, {
+  throw new RunFailure(git, directory, args, {
     code: cause ? cause.code : run.status,
     killed: false,
     signal: run.signal,
@@ -154,7 +160,7 @@ export function runToolCapture(
       if (!error && !child.killed) return resolve({ stdout, stderr });
       if (error?.name === 'AbortError') return reject(error);
       reject(
-        new RunFailure(executable, args, {
+        new RunFailure(executable, directory, args, {
           code: error?.code,
           killed: child.killed && error?.code !== 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER',
           signal: error?.signal,

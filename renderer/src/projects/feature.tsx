@@ -1,6 +1,7 @@
 /** The repositories that the person has added, and how one more comes in. */
 import type { Feature } from '../features';
 import { FolderDrop } from './FolderDrop';
+import { GoneFolders } from './GoneFolders';
 import { NewRepository } from './NewRepository';
 import { addProjectAction, ProjectMenu } from './ProjectMenu';
 import './projects.css';
@@ -12,6 +13,7 @@ export const feature: Feature = {
     <>
       <FolderDrop />
       <NewRepository />
+      <GoneFolders />
     </>
   ),
 };
