@@ -113,10 +113,10 @@ test('a long conversation opens at its end, and finds what was said at its begin
   // What one reads stays in place while older turns come in above it.
   const chat = open(page).locator('.chat');
   await chat.evaluate((element) => element.scrollTo(0, 300));
+  await eventually(async () => (await firstInSight(page)).at).toBeLessThan(0);
   const first = await firstInSight(page);
-  await page.waitForTimeout(500);
-  expect(await firstInSight(page)).toEqual(first);
-  expect(await chat.evaluate((element) => element.scrollTop)).toBeGreaterThan(1000);
+  await eventually(() => chat.evaluate((element) => element.scrollTop)).toBeGreaterThan(1000);
+  await eventually(() => firstInSight(page)).toEqual(first);
 
   await page.keyboard.press('Control+f');
   await page.keyboard.type('albatross');

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { eventually } from '../builders';
 import { type RunningApp, startApp } from '.';
 
@@ -58,10 +58,11 @@ test('a page that crashes comes back and reaches the program again', async () =>
   devTools.send('Page.crash').catch(() => {}); // nobody is left to answer
   await eventually(() => app.output).toContain("The page's process is gone (crashed)");
   const expression = `desktopBridge.invoke('projects:refresh-git-status', {}).then(() => 'answered')`;
-  await vi.waitFor(async () => {
+  const ask = async () => {
     const { result } = await devTools.send('Runtime.evaluate', { expression, awaitPromise: true });
-    expect(result.value).toBe('answered');
-  });
+    return result.value;
+  };
+  await eventually(ask).toBe('answered');
 });
 
 test('data of a newer version stays as it is until the user opens it anyway', async () => {

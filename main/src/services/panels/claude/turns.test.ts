@@ -158,7 +158,7 @@ test.each([
 
 test('a word from outside changes the turn under way, which then ends with its process', async () => {
   const lane = await claudeLane((request) =>
-    JSON.stringify(request.body.messages?.at(-1)).includes('take the other road')
+    JSON.stringify(request.body.messages).includes('take the other road')
       ? 'the other road'
       : bash('sleep 0.5'),
   );
