@@ -3,6 +3,7 @@ import type { AgentProvider } from '../../../shared/agents/providers';
 import type { ToolDetection } from '../../../shared/types/onboardingDetection';
 import type { MarkKind } from '../components/basics/Mark';
 import { reasonOf } from '../data/answers';
+import { versionQuery } from '../updates/versionQuery';
 import { toolQuery } from './agentTools';
 
 export interface ToolState {
@@ -17,6 +18,9 @@ export interface ToolState {
 
 export function useToolState(provider: AgentProvider): ToolState {
   const { data, error } = useQuery(toolQuery(provider));
+  if (useQuery(versionQuery).data?.isDemo) {
+    return { mark: 'done', markLabel: 'Ready', note: 'played by the demonstration' };
+  }
   if (error) return { mark: 'idle', markLabel: 'Not here', note: reasonOf(error) };
   if (!data) return { mark: 'check', markLabel: 'Being looked for', note: 'Looking for it' };
   return toolState(data);

@@ -35,7 +35,7 @@ function demo(answer = 'Commit it') {
   return { db, manager, output, exits };
 }
 
-test('a chat turn changes the sample project once, and no other', async () => {
+test('each chat turn makes one of its changes to the sample project, and none to another', async () => {
   const { projectPath } = resetDemoEnvironment();
   const { db, manager, output, exits } = demo();
   const { session } = projectWithSession(db);
@@ -48,12 +48,18 @@ test('a chat turn changes the sample project once, and no other', async () => {
   const labels = [0, 1, 2].map((count) => formatHabit({ id: 3, name: 'Read', checkIns: Array(count) }));
   expect(labels).toEqual(['#3 Read', '#3 Read (1 check-in)', '#3 Read (2 check-ins)']);
 
+  await manager.continuePanel('chat', session.id, projectPath, 'Sort them');
+  expect(git('log', '-1', '--format=%s')).toBe('Sort the habits by name\n');
+  const { handleRequest } = await import(/* @vite-ignore */ join(projectPath, 'src/server.ts'));
+  for (const name of ['Walk', 'Read']) handleRequest('POST', '/habits', name);
+  expect(handleRequest('GET', '/')).toBe('#2 Read\n#1 Walk');
+
   output.length = 0;
   await manager.continuePanel('chat', session.id, projectPath, 'And now?');
   await manager.continuePanel('chat', session.id, temporaryFolder(), 'And here?');
-  expect(git('rev-list', '--count', 'HEAD')).toBe('2\n');
+  expect(git('rev-list', '--count', 'HEAD')).toBe('3\n');
   expect(JSON.stringify(output.map(({ data }) => data))).toMatch(/already.*untouched sample/);
-  expect(exits).toEqual([0, 0, 0]);
+  expect(exits).toEqual([0, 0, 0, 0]);
 });
 
 test('a person who wants to commit for themselves gets the change as it is', async () => {

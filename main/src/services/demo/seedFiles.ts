@@ -81,8 +81,7 @@ export const SEED_FILES: Readonly<Record<string, string>> = {
   [FORMATTER_FILE]: FORMATTER,
 };
 
-/** What a chat turn makes of the formatter. */
-export const UPGRADED_FORMATTER = `import type { Habit } from './habits';
+const UPGRADED_FORMATTER = `import type { Habit } from './habits';
 
 export function formatHabit(habit: Habit): string {
   const label = \`#\${habit.id} \${habit.name}\`;
@@ -91,3 +90,47 @@ export function formatHabit(habit: Habit): string {
   return \`\${label} (\${count} \${count === 1 ? 'check-in' : 'check-ins'})\`;
 }
 `;
+
+const SORTING_REQUEST_HANDLER = REQUEST_HANDLER.replace(
+  'return listHabits().map(formatHabit)',
+  'return sortByName(listHabits()).map(formatHabit)',
+)
+  .concat(`
+function sortByName(habits: Habit[]): Habit[] {
+  return [...habits].sort((a, b) => a.name.localeCompare(b.name));
+}
+`)
+  .replace(
+    'import { addHabit, checkIn, listHabits }',
+    'import { addHabit, checkIn, type Habit, listHabits }',
+  );
+
+interface SampleChange {
+  file: string;
+  after: string;
+  /** What the agent thinks, plans and tells. */
+  thought: string;
+  intent: string;
+  result: string;
+  commitMessage: string;
+}
+
+/** What chats do to the sample project, whatever they are asked for: one turn each. */
+export const SAMPLE_CHANGES: readonly SampleChange[] = [
+  {
+    file: FORMATTER_FILE,
+    after: UPGRADED_FORMATTER,
+    thought: 'The list shows names only. The check-ins are in the store already.',
+    intent: 'I will let the list show how often each habit was checked in.',
+    result: 'a habit with check-ins now reads like `#3 Read (2 check-ins)`.',
+    commitMessage: 'Show how often a habit was checked in',
+  },
+  {
+    file: REQUEST_HANDLER_FILE,
+    after: SORTING_REQUEST_HANDLER,
+    thought: 'The habits stand in the order in which they were added.',
+    intent: 'I will sort the list by name.',
+    result: 'the list is in alphabetical order now.',
+    commitMessage: 'Sort the habits by name',
+  },
+];

@@ -1,7 +1,5 @@
 import type { DemoScriptContext } from '../scriptContext';
-import { FORMATTER_FILE, SEED_FILES, UPGRADED_FORMATTER } from '../seedFiles';
-
-const COMMIT_MESSAGE = 'Show how often a habit was checked in';
+import { SAMPLE_CHANGES, SEED_FILES } from '../seedFiles';
 
 const QUESTION = 'Shall I commit the change when it is done?';
 const [COMMIT, LEAVE] = ['Commit it', 'Leave that to me'];
@@ -9,19 +7,21 @@ const [COMMIT, LEAVE] = ['Commit it', 'Leave that to me'];
 /** A question and one small real change, so that there is something to answer, to review and to land. */
 export async function playChatTurn(context: DemoScriptContext): Promise<void> {
   await context.sleep(200); // whoever sent the prompt notes it first, and no agent answers sooner
-  context.think('The list shows names only. The check-ins are in the store already.');
+  const change = SAMPLE_CHANGES.find(({ file }) => context.readFile(file) === SEED_FILES[file]);
+  context.think(change?.thought ?? 'What is there still to do?');
   await context.sleep(700);
-  const formatter = context.readFile(FORMATTER_FILE);
-  if (formatter === UPGRADED_FORMATTER) {
-    context.say('The list shows the check-ins already. Review the change in the **Diff** tab and land it.');
+  if (!change) {
+    const isAllDone = SAMPLE_CHANGES.every(({ file, after }) => context.readFile(file) === after);
+    context.say(
+      isAllDone
+        ? 'That was all I can play: this project has both of my changes already. What has not landed yet stands in the **Diff** tab.'
+        : // A repository of the user's own, or their own edit of the sample.
+          'This is a scripted answer. In demo mode I change the untouched sample project only.',
+    );
     return;
   }
-  if (!formatter || formatter !== SEED_FILES[FORMATTER_FILE]) {
-    // A repository of the user's own, or their own edit of the sample.
-    context.say('This is a scripted answer. In demo mode I change the untouched sample project only.');
-    return;
-  }
-  context.say('I will let the list show how often each habit was checked in.');
+  const { file, after, intent, result, commitMessage } = change;
+  context.say(intent);
   const { answers } = await context.askQuestion([
     {
       question: QUESTION,
@@ -33,17 +33,15 @@ export async function playChatTurn(context: DemoScriptContext): Promise<void> {
       ],
     },
   ]);
-  context.tool('Read', { file_path: FORMATTER_FILE }, formatter);
+  context.tool('Read', { file_path: file }, SEED_FILES[file] ?? '');
   await context.sleep(1000);
-  context.writeFile(FORMATTER_FILE, UPGRADED_FORMATTER);
-  context.tool('Write', { file_path: FORMATTER_FILE, content: UPGRADED_FORMATTER }, 'File written.');
+  context.writeFile(file, after);
+  context.tool('Edit', { file_path: file, old_string: SEED_FILES[file], new_string: after }, 'File written.');
   await context.sleep(800);
   if (answers[QUESTION] !== LEAVE) {
-    context.commit(COMMIT_MESSAGE);
-    context.tool('Bash', { command: `git commit -am '${COMMIT_MESSAGE}'` }, '1 file changed');
+    context.commit(commitMessage);
+    context.tool('Bash', { command: `git commit -am '${commitMessage}'` }, '1 file changed');
   }
   await context.sleep(400);
-  context.say(
-    'Done: a habit with check-ins now reads like `#3 Read (2 check-ins)`. Review the change in the **Diff** tab and land it.',
-  );
+  context.say(`Done: ${result} Review the change in the **Diff** tab and land it.`);
 }
