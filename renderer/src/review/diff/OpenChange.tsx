@@ -4,6 +4,7 @@ import { ActionButton } from '../../actions/ActionButton';
 import type { Action } from '../../actions/action';
 import { Button } from '../../components/basics/Button';
 import { Counts } from '../../components/basics/Counts';
+import { FilePath } from '../../components/diff/FilePath';
 import { Placeholder } from '../../components/states/Placeholder';
 import { Quiet } from '../../components/states/Quiet';
 import { openFile } from '../files/openFiles';
@@ -26,9 +27,7 @@ export function OpenChange({ session, change, changes, seen }: OpenChangeProps) 
   return (
     <section className="reading" aria-label={path}>
       <header className="file-head">
-        <b className="cut" title={path}>
-          {path}
-        </b>
+        <FilePath path={path} />
         <span>
           <Counts added={additions} removed={deletions} />
         </span>

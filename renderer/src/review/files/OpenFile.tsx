@@ -1,5 +1,6 @@
 import type { Session } from '../../../../shared/types/session';
 import { Button } from '../../components/basics/Button';
+import { FilePath } from '../../components/diff/FilePath';
 import { Placeholder } from '../../components/states/Placeholder';
 import { Quiet } from '../../components/states/Quiet';
 import { useChanges } from '../diff/changeQueries';
@@ -17,9 +18,7 @@ export function OpenFile({ session, path }: { session: Session; path: string }) 
   return (
     <section className="reading" aria-label={path}>
       <header className="file-head">
-        <b className="cut" title={path}>
-          {path}
-        </b>
+        <FilePath path={path} />
         <span className="dim">{inBytes(size)}</span>
         <span className="grow" />
         {isChanged && (
