@@ -17,7 +17,7 @@ export interface RailGroups {
   idle: Session[];
 }
 
-/** Those that wait for the person stand above both. What has news comes first, then what is kept on top. */
+/** Those that wait for the person stand above both. Nobody loses their place by being read. */
 export function groupSessions(sessions: readonly Session[], waiting: ReadonlySet<string>): RailGroups {
   const others = sessions.filter(({ id }) => !waiting.has(id));
   return {
@@ -26,7 +26,6 @@ export function groupSessions(sessions: readonly Session[], waiting: ReadonlySet
       .filter((session) => !isBusy(session))
       .sort(
         (first, second) =>
-          Number(isUnread(second)) - Number(isUnread(first)) ||
           Number(second.isFavorite) - Number(first.isFavorite) ||
           second.lastActivity.localeCompare(first.lastActivity),
       ),
