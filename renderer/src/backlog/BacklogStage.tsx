@@ -35,6 +35,7 @@ function Backlog({ projectId, openId }: { projectId: number; openId: string | un
   const [shown, show] = useState<'board' | 'archive'>('board');
   const [words, setWords] = useState('');
   const [isAdding, setAdding] = useState(false);
+  const [timesAsked, setTimesAsked] = useState(0);
   const finder = useRef<HTMLInputElement>(null);
   const items = query.data ?? [];
   const archived = items.filter(({ archived_at }) => archived_at !== null);
@@ -49,6 +50,7 @@ function Backlog({ projectId, openId }: { projectId: number; openId: string | un
     run: () => {
       show('board');
       setAdding(true);
+      setTimesAsked(timesAsked + 1);
     },
   };
   useActions([
@@ -92,7 +94,13 @@ function Backlog({ projectId, openId }: { projectId: number; openId: string | un
       {!query.data && <Placeholder what="The backlog" query={query} />}
       {query.data && items.length === 0 && (
         <Quiet title="No ideas yet" about="Write one line. The rest can come later.">
-          <NewEntityField label="An idea" entity={{ projectId, entityType: 'idea' }} />
+          {/* Its key brings the focus back. */}
+          <NewEntityField
+            key={timesAsked}
+            label="An idea"
+            entity={{ projectId, entityType: 'idea' }}
+            hasFocus
+          />
         </Quiet>
       )}
       {items.length > 0 && !showsArchive && (

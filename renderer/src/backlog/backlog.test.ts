@@ -15,7 +15,7 @@ test('an idea grows into tasks, and what an agent does to them shows at once', a
   const { keyboard } = page;
   await keyboard.press('Control+l');
   await page.getByText('No ideas yet').waitFor();
-  await page.getByRole('textbox', { name: 'An idea' }).fill('Grow tea');
+  await keyboard.type('Grow tea');
   await keyboard.press('Enter');
   const panel = page.getByRole('article', { name: 'Grow tea' });
   await panel.getByRole('button', { name: '+ An epic' }).click();
