@@ -1,5 +1,5 @@
 import { Plus, Search } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { type KeyboardEvent, useRef, useState } from 'react';
 import { ActionButton } from '../actions/ActionButton';
 import type { Action } from '../actions/action';
 import { useActions } from '../actions/keyboard';
@@ -58,6 +58,12 @@ function Backlog({ projectId, openId }: { projectId: number; openId: string | un
     { id: 'backlog.find', label: 'Find in the backlog', keys: 'f', run: () => finder.current?.focus() },
   ]);
 
+  const leaveWithKeys = ({ key, currentTarget }: KeyboardEvent<HTMLInputElement>) => {
+    if (key !== 'Enter' && key !== 'Escape') return;
+    if (key === 'Escape') setWords('');
+    currentTarget.blur();
+  };
+
   return (
     <Sheet
       head={
@@ -73,6 +79,8 @@ function Backlog({ projectId, openId }: { projectId: number; openId: string | un
               className="finder"
               value={words}
               onChange={({ currentTarget }) => setWords(currentTarget.value)}
+              data-keeps-escape
+              onKeyDown={leaveWithKeys}
             />
           }
         >

@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import type { BacklogTaskItem, BoardStage } from '../../../shared/types/backlog';
 import { useActions } from '../actions/keyboard';
+import { Quiet } from '../components/states/Quiet';
 import { BoardColumn, ShutColumn } from './BoardColumn';
 import { arrangeBoard, type Column, factsOf } from './board';
 import { moveActions, walkActions } from './boardActions';
@@ -29,6 +30,9 @@ export function Board({ projectId, items, stages, words, openItem, isAdding, onA
   const { isOpen, toggle } = useFolding(columns, openItem !== undefined);
   useActions([...walkActions(columns.filter(isOpen), openItem?.id), ...moveActions(columns, openItem)]);
 
+  if (words && columns.every(({ cards }) => cards.length === 0)) {
+    return <Quiet title={`Nothing is called “${words}”`} about="Esc in the field above shows everything." />;
+  }
   const facts = (item: BacklogTaskItem) => factsOf(item, (id) => byId.get(id ?? ''));
   const drop = (item: BacklogTaskItem, { stage, cards }: Column, nextId: string | undefined) => {
     if (item.stage_id !== stage.id) moveCard(item, stage, stages);

@@ -53,3 +53,30 @@ test('an idea grows into tasks, and what an agent does to them shows at once', a
   await page.getByRole('button', { name: 'Undo' }).click();
   await eventually(cards).toEqual(['Water it well', 'Weed it']);
 });
+
+test('the tasks of an idea are written one after the other, and come under one epic', async () => {
+  const { page, rpc, projectId } = await agentAtWork(() => 'Yes.');
+  const { keyboard } = page;
+  await keyboard.press('Control+l');
+  await page.getByText('No ideas yet').waitFor();
+  await keyboard.type('A pond');
+  await keyboard.press('Enter');
+  const panel = page.getByRole('article', { name: 'A pond' });
+  await panel.getByRole('button', { name: '+ A task' }).click();
+  for (const title of ['Dig a hole', 'Fill it', 'Find a frog']) {
+    await keyboard.type(title);
+    await keyboard.press('Enter');
+    await panel.getByText(title).waitFor();
+  }
+  const list = await rpc.tasks.list.query({ projectId });
+  const epic = list.find(({ type }) => type === 'epic');
+  expect(epic).toMatchObject({ title: 'A pond' });
+  expect(epic?.children?.map(({ title }) => title).sort()).toEqual(['Dig a hole', 'Fill it', 'Find a frog']);
+
+  await keyboard.press('Escape');
+  await keyboard.press('f');
+  await keyboard.type('lake');
+  await page.getByText('Nothing is called “lake”').waitFor();
+  await keyboard.press('Escape');
+  await panel.waitFor();
+});

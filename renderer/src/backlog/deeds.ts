@@ -53,6 +53,27 @@ export interface NewEntity {
   parentEpicId?: string | null;
 }
 
+/** The epic that holds the tasks of an idea together, where nobody has made others. */
+export const isFoldOf = (epic: BacklogTaskItem, idea: BacklogTaskItem): boolean =>
+  epic.type === 'epic' && epic.originating_idea_id === idea.id && epic.title === idea.title;
+
+/** One task may hang on its idea alone. With the next one both get an epic, named like the idea. */
+export async function addTaskOf(
+  idea: BacklogTaskItem,
+  children: readonly BacklogTaskItem[],
+  title: string,
+): Promise<void> {
+  const task = { projectId: idea.project_id, originatingIdeaId: idea.id, entityType: 'task', title } as const;
+  if (children.length === 0) return add(task);
+  const parentEpicId =
+    children.find((child) => isFoldOf(child, idea))?.id ??
+    (await tasks.create.mutate({ ...task, entityType: 'epic', title: idea.title })).taskId;
+  for (const loose of children.filter((child) => child.type === 'task' && child.parent_epic_id === null)) {
+    await tasks.update.mutate({ ...ofItem(loose), parentEpicId });
+  }
+  await add({ ...task, parentEpicId });
+}
+
 /** Resolves once it stands in the backlog, and rejects when it was refused. */
 export async function add(entity: NewEntity): Promise<void> {
   const { taskId } = await tasks.create.mutate(entity);

@@ -6,8 +6,8 @@ import { Mark } from '../../components/basics/Mark';
 import { classes } from '../../components/classes';
 import { goTo } from '../../frame/journey';
 import { isDraft } from '../board';
-import type { NewEntity } from '../deeds';
-import { NewEntityField } from '../NewEntityField';
+import { addTaskOf, isFoldOf } from '../deeds';
+import { NewEntityField, type NewEntityFieldProps } from '../NewEntityField';
 import { placeOfEntity } from '../place';
 
 interface FamilyProps {
@@ -31,14 +31,18 @@ export function IdeaFamily({ item, items }: FamilyProps) {
         </p>
       )}
       {epics.map((epic) => (
-        <EpicPart key={epic.id} epic={epic} items={items} />
+        <EpicPart key={epic.id} epic={epic} items={items} isClosed={isFoldOf(epic, item)} />
       ))}
       {loose.map((task) => (
         <ChildLine key={task.id} child={task} />
       ))}
       <AddBelow what="An epic" entity={{ ...entity, entityType: 'epic' }} />
-      {epics.length === 0 && loose.length === 0 && (
-        <AddBelow what="A task" entity={{ ...entity, entityType: 'task' }} />
+      {epics.every((epic) => isFoldOf(epic, item)) && (
+        <AddBelow
+          what="A task"
+          entity={{ ...entity, entityType: 'task' }}
+          onAdd={(title) => addTaskOf(item, ofIdea, title)}
+        />
       )}
     </>
   );
@@ -48,10 +52,13 @@ export function EpicPart({
   epic,
   items,
   isAlone,
+  isClosed,
 }: {
   epic: BacklogTaskItem;
   items: readonly BacklogTaskItem[];
   isAlone?: boolean;
+  /** Further tasks are added elsewhere. */
+  isClosed?: boolean;
 }) {
   const tasks = items.filter(({ parent_epic_id, archived_at }) => parent_epic_id === epic.id && !archived_at);
   const { project_id: projectId, originating_idea_id: originatingIdeaId } = epic;
@@ -67,10 +74,12 @@ export function EpicPart({
       {tasks.map((task) => (
         <ChildLine key={task.id} child={task} />
       ))}
-      <AddBelow
-        what="A task"
-        entity={{ projectId, originatingIdeaId, entityType: 'task', parentEpicId: epic.id }}
-      />
+      {!isClosed && (
+        <AddBelow
+          what="A task"
+          entity={{ projectId, originatingIdeaId, entityType: 'task', parentEpicId: epic.id }}
+        />
+      )}
     </section>
   );
 }
@@ -96,10 +105,9 @@ function markOf({ isDone, inFlow, awaitingReview }: BacklogTaskItem) {
 }
 
 /** A button that becomes the entry for one more. */
-function AddBelow({ what, entity }: { what: string; entity: Omit<NewEntity, 'title'> }) {
+function AddBelow({ what, ...added }: { what: string } & Pick<NewEntityFieldProps, 'entity' | 'onAdd'>) {
   const [isAdding, setAdding] = useState(false);
-  if (isAdding)
-    return <NewEntityField label={what} entity={entity} hasFocus onClose={() => setAdding(false)} />;
+  if (isAdding) return <NewEntityField label={what} {...added} hasFocus onClose={() => setAdding(false)} />;
   return (
     <Button look="bare" isSmall onClick={() => setAdding(true)}>
       + {what}
