@@ -3,14 +3,13 @@ import { PenLine, Zap } from 'lucide-react';
 import { openEnvelope } from '../data/answers';
 import { queries } from '../data/mainProcess';
 import { queryClient } from '../data/queryClient';
-import { draftOf } from '../data/useDraft';
 import type { Feature } from '../features';
 import { goTo } from '../frame/journey';
-import { START_DRAFT } from '../frame/startDraft';
 import { attempt } from '../overlays/toastMessages';
 import { readCurrentProject } from '../projects/projects';
 import { isStarting, StartSession } from './StartSession';
 import { startSession } from './startSession';
+import { addToStart } from './startWith';
 import { usualChoices } from './useStartChoices';
 
 const open = () => isStarting.set(true);
@@ -49,8 +48,7 @@ export const feature: Feature = {
                 icon: PenLine,
                 title: `Start a session: “${words}”`,
                 open: () => {
-                  const draft = draftOf(START_DRAFT);
-                  draft.set([draft.get(), words].filter(Boolean).join('\n'));
+                  addToStart(words);
                   open();
                 },
               },
