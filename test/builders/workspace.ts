@@ -1,6 +1,6 @@
 import { GitDiffManager } from '../../main/src/services/gitDiffManager';
-import { createRequestedSession, type SessionJobData } from '../../main/src/services/sessionJob';
 import { SessionManager } from '../../main/src/services/sessionManager';
+import { createRequestedSession, type SessionJobData } from '../../main/src/services/sessions/sessionJob';
 import { WorktreeManager } from '../../main/src/services/worktreeManager';
 import { gitProject } from './gitProject';
 import { panelRegistry } from './panelRegistry';

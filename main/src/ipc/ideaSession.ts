@@ -1,6 +1,10 @@
 import { z } from 'zod';
 import type { OpenIdeaSessionRequest } from '../../../shared/types/ideaSession';
-import { type IdeaSessionDeps, OpenIdeaSessionError, openIdeaSession } from '../services/ideaSession';
+import {
+  type IdeaSessionDeps,
+  OpenIdeaSessionError,
+  openIdeaSession,
+} from '../services/sessions/ideaSession';
 import type { Messaging } from '../shell';
 import { answeringWithReason, answerRequests, refuse } from './requests';
 import { validateInput } from './validateInput';

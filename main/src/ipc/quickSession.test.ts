@@ -7,7 +7,7 @@ import {
   generateQuickWorktreeBranchName,
   QUICK_NAME_ADJECTIVES,
   QUICK_NAME_NOUNS,
-} from '../services/quickSessionNames';
+} from '../services/sessions/quickSessionNames';
 
 const allAgents = () => ({
   claudeCodeManager: new ScriptedAgent({}),

@@ -8,7 +8,6 @@ import { QUICK_SESSION_WORKTREE_MODES } from '../../../shared/types/worktreeMode
 import { statement } from '../database/statement';
 import { runClaudeSdkSessionPreflights } from '../services/claudeSdkPreflight';
 import type { ConfigManager } from '../services/configManager';
-import { validateDesignIdeaLink } from '../services/ideaLinks';
 import { isPtyLane, resolvePanelLane } from '../services/panelLanes';
 import type { PanelManager } from '../services/panelManager';
 import {
@@ -16,6 +15,7 @@ import {
   type QuickSessionPlan,
   type QuickSessionServices,
 } from '../services/quickSessionCore';
+import { validateDesignIdeaLink } from '../services/sessions/ideaLinks';
 import type { Messaging } from '../shell';
 import type { Chats } from './chat';
 import { answeringWithReason, answerRequests, type Refusal, refuse } from './requests';

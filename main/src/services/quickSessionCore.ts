@@ -16,8 +16,8 @@ import { hostChat } from '../orchestrator/chatSentinelProvider';
 import type { WorkflowRegistry } from '../orchestrator/workflowRegistry';
 import { errorMessage } from '../utils/errorMessage';
 import { type AgentLane, isPtyLane, resolvePanelLane } from './panelLanes';
-import { generateQuickWorktreeBranchName } from './quickSessionNames';
 import type { SessionManager } from './sessionManager';
+import { generateQuickWorktreeBranchName } from './sessions/quickSessionNames';
 import type { TaskQueue } from './taskQueue';
 
 export interface QuickSessionServices {

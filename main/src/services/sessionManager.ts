@@ -18,7 +18,7 @@ import { endStrays } from '../utils/strayProcesses';
 import { resolvePanelLane } from './panelLanes';
 import { panelManager as livePanelManager, type PanelManager } from './panelManager';
 import { isJSONMessage, type SpokenText, spokenText, toOutputRecord, toStoredData } from './sessionOutput';
-import { convertDbSessionToSession, mapSessionStatusToDbStatus } from './sessionRecord';
+import { convertDbSessionToSession, mapSessionStatusToDbStatus } from './sessions/sessionRecord';
 
 export type SessionEvents = {
   'sessions-loaded': [sessions: Session[]];

@@ -5,7 +5,7 @@ import type { Session } from '../../../shared/types/session';
 import { eventually, gitProject } from '../../../test/builders';
 import { panelRegistry } from '../../../test/builders/panelRegistry';
 import { SessionManager } from './sessionManager';
-import { toBranchName } from './sessionNames';
+import { toBranchName } from './sessions/sessionNames';
 import { SimpleQueue } from './simpleTaskQueue';
 import {
   generateSessionNameFromPrompt,

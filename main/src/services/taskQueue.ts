@@ -1,11 +1,11 @@
 import type { LoggerLike } from '../../../shared/types/seams';
 import type { Session } from '../../../shared/types/session';
-import { createRequestedSession, type SessionJobData, type SessionJobDeps } from './sessionJob';
-import { generateWorktreeNameFromPrompt } from './sessionNames';
+import { createRequestedSession, type SessionJobData, type SessionJobDeps } from './sessions/sessionJob';
+import { generateWorktreeNameFromPrompt } from './sessions/sessionNames';
 import { type QueuedJob, SimpleQueue } from './simpleTaskQueue';
 
-export type { SessionJobData } from './sessionJob';
-export { generateSessionNameFromPrompt, generateWorktreeNameFromPrompt } from './sessionNames';
+export type { SessionJobData } from './sessions/sessionJob';
+export { generateSessionNameFromPrompt, generateWorktreeNameFromPrompt } from './sessions/sessionNames';
 
 export interface TaskQueueOptions extends SessionJobDeps {
   platform?: NodeJS.Platform;

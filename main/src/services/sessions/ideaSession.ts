@@ -1,12 +1,12 @@
-import type { IdeaSession, OpenIdeaSessionRequest } from '../../../shared/types/ideaSession';
-import type { DatabaseLike } from '../../../shared/types/seams';
-import { statement } from '../database/statement';
-import { runClaudeSdkSessionPreflights } from './claudeSdkPreflight';
-import type { ConfigManager } from './configManager';
+import type { IdeaSession, OpenIdeaSessionRequest } from '../../../../shared/types/ideaSession';
+import type { DatabaseLike } from '../../../../shared/types/seams';
+import { statement } from '../../database/statement';
+import { runClaudeSdkSessionPreflights } from '../claudeSdkPreflight';
+import type { ConfigManager } from '../configManager';
+import type { PanelManager } from '../panelManager';
+import type { ClaudePanelManager } from '../panels/claude';
+import { createQuickSessionCore, type QuickSessionServices } from '../quickSessionCore';
 import { validateIdeaSessionLink } from './ideaLinks';
-import type { PanelManager } from './panelManager';
-import type { ClaudePanelManager } from './panels/claude';
-import { createQuickSessionCore, type QuickSessionServices } from './quickSessionCore';
 
 export interface IdeaSessionDeps extends QuickSessionServices {
   configManager: ConfigManager;

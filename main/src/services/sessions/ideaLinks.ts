@@ -1,5 +1,5 @@
-import type { DatabaseLike } from '../../../shared/types/seams';
-import { statement } from '../database/statement';
+import type { DatabaseLike } from '../../../../shared/types/seams';
+import { statement } from '../../database/statement';
 
 type Objection = 'not_found' | 'wrong_project' | 'decomposed' | 'archived';
 

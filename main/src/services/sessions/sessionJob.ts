@@ -1,18 +1,18 @@
 /** What becomes of one wish for a session: a place to work in, a row, and everybody told. */
 import { existsSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
-import type { AgentProvider } from '../../../shared/agents/providers';
-import type { AgentRuntime } from '../../../shared/agents/runtimes';
-import type { LoggerLike } from '../../../shared/types/seams';
-import type { Session } from '../../../shared/types/session';
-import type { Project } from '../database';
-import { gitIdentityFallbackArgs } from '../utils/gitIdentity';
-import { askGit, resolveGitRefToSha } from './git';
-import { ensureGitExcludeEntries } from './gitExclude';
-import type { PanelManager } from './panelManager';
-import type { SessionManager } from './sessionManager';
+import type { AgentProvider } from '../../../../shared/agents/providers';
+import type { AgentRuntime } from '../../../../shared/agents/runtimes';
+import type { LoggerLike } from '../../../../shared/types/seams';
+import type { Session } from '../../../../shared/types/session';
+import type { Project } from '../../database';
+import { gitIdentityFallbackArgs } from '../../utils/gitIdentity';
+import { askGit, resolveGitRefToSha } from '../git';
+import { ensureGitExcludeEntries } from '../gitExclude';
+import type { PanelManager } from '../panelManager';
+import type { SessionManager } from '../sessionManager';
+import type { WorktreeManager } from '../worktreeManager';
 import { generateSessionNameFromPrompt, toBranchName } from './sessionNames';
-import type { WorktreeManager } from './worktreeManager';
 
 export interface SessionJobData {
   /** Empty for a session that waits for its first message. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { migratedDatabase, projectWithSession } from '../../../test/builders';
-import type { DbSession } from '../database';
+import { migratedDatabase, projectWithSession } from '../../../../test/builders';
+import type { DbSession } from '../../database';
 import { convertDbSessionToSession, mapSessionStatusToDbStatus } from './sessionRecord';
 
 const BEFORE = '2026-03-01 09:59:59';

@@ -1,10 +1,10 @@
 /** What the stored row of a session says, in the words of the page. */
-import type { Session, ShownSessionStatus } from '../../../shared/types/session';
-import { parseStringArrayColumn } from '../../../shared/utils/parseStringArrayColumn';
-import { withoutAbsent } from '../../../shared/utils/withoutAbsent';
-import type { SessionStatus } from '../../../shared/workflows/sessionStateMachine';
-import type { DbSession } from '../database';
-import { parseTimestamp } from '../utils/timestamps';
+import type { Session, ShownSessionStatus } from '../../../../shared/types/session';
+import { parseStringArrayColumn } from '../../../../shared/utils/parseStringArrayColumn';
+import { withoutAbsent } from '../../../../shared/utils/withoutAbsent';
+import type { SessionStatus } from '../../../../shared/workflows/sessionStateMachine';
+import type { DbSession } from '../../database';
+import { parseTimestamp } from '../../utils/timestamps';
 
 export function convertDbSessionToSession(row: DbSession): Session {
   return withoutAbsent({
