@@ -1,7 +1,6 @@
 import type { LucideIcon } from 'lucide-react';
 import { type ComponentPropsWithRef, type ReactNode, useId } from 'react';
 import { classes } from '../classes';
-import { continueText } from '../focus';
 import { EntryError } from './EntryError';
 import { Key } from './Key';
 
@@ -45,7 +44,6 @@ export function TextArea({ label, error, className, ...textarea }: TextAreaProps
     <Refusable error={error} errorId={errorId}>
       <label className={classes('field area', error && 'bad', className)}>
         <textarea
-          onFocus={continueText}
           aria-label={label}
           aria-invalid={error ? true : undefined}
           aria-describedby={error ? errorId : undefined}

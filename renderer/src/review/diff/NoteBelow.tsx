@@ -2,7 +2,7 @@ import type { KeyboardEvent } from 'react';
 import { Button } from '../../components/basics/Button';
 import { TextArea } from '../../components/basics/Field';
 import { DiffNote } from '../../components/diff/DiffNote';
-import { useFocusBack } from '../../components/focus';
+import { continueText, useFocusBack } from '../../components/focus';
 import { editNote, finishNote, writeNote } from './notes';
 import type { Note } from './reviews';
 
@@ -43,6 +43,7 @@ function NoteField({ sessionId, note }: NoteBelowProps) {
         className="grow"
         rows={2}
         value={note.text}
+        onFocus={continueText}
         onChange={({ currentTarget }) => writeNote(sessionId, note.id, currentTarget.value)}
         onKeyDown={finishWithKeys}
       />
