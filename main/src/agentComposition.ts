@@ -5,6 +5,7 @@ import { makeDatabaseLike } from './orchestrator/databaseLike';
 import { DynamicWorkflowTracker } from './orchestrator/dynamicWorkflows';
 import { QuestionRouter } from './orchestrator/questionRouter';
 import { pushToPage } from './pushToPage';
+import { followTerminalTurns } from './services/chats/terminalTurns';
 import { CliManagerFactory } from './services/cliManagerFactory';
 import { LANE_OF_TOOL } from './services/cliToolRegistry';
 import { isDemoBootActive } from './services/demo/demoBoot';
@@ -23,7 +24,6 @@ import {
   SubstrateDispatchFacade,
   terminalAddresses,
 } from './services/substrateDispatchFacade';
-import { followTerminalTurns } from './services/terminalTurns';
 import { inBackground } from './utils/background';
 import { appVersion } from './utils/buildInfo';
 

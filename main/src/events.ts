@@ -3,7 +3,7 @@ import type { BootHooks } from './bootSteps';
 import { managerOfLane } from './ipc/laneManagers';
 import type { AppServices } from './ipc/services';
 import { pushToPage } from './pushToPage';
-import { ChatTurns } from './services/chatTurns';
+import { ChatTurns } from './services/chats/chatTurns';
 import { AGENT_LANES, isPtyLane } from './services/panelLanes';
 import type { SessionEvents } from './services/sessionManager';
 import { logValidationFailure } from './utils/sessionValidation';

@@ -1,4 +1,4 @@
-import { projectStoredOutputs } from '../services/sessionOutput';
+import { projectStoredOutputs } from '../services/chats/sessionOutput';
 import type { Messaging } from '../shell';
 import { errorMessage } from '../utils/errorMessage';
 import {

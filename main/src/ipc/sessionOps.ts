@@ -9,10 +9,10 @@ import type { SessionOps } from '../orchestrator/rpc/contracts/sessionOps';
 import { updateSessionAgentPermissionMode } from '../orchestrator/sessionPermissionMode';
 import type { SessionSummaryScheduler } from '../orchestrator/sessionSummary';
 import type { ArchiveProgressManager } from '../services/archiveProgressManager';
+import { findInTranscript, readTranscript } from '../services/chats/transcript';
 import type { ConfigManager } from '../services/configManager';
 import type { GitDiffManager } from '../services/gitDiffManager';
 import type { SessionManager } from '../services/sessionManager';
-import { findInTranscript, readTranscript } from '../services/transcript';
 import type { WorktreeManager } from '../services/worktreeManager';
 import {
   createValidationError,

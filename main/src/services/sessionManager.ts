@@ -15,9 +15,15 @@ import { withLock } from '../utils/mutex';
 import { getShellPath } from '../utils/shellPath';
 import { stampSpawnMarker } from '../utils/spawnMarker';
 import { endStrays } from '../utils/strayProcesses';
+import {
+  isJSONMessage,
+  type SpokenText,
+  spokenText,
+  toOutputRecord,
+  toStoredData,
+} from './chats/sessionOutput';
 import { resolvePanelLane } from './panelLanes';
 import { panelManager as livePanelManager, type PanelManager } from './panelManager';
-import { isJSONMessage, type SpokenText, spokenText, toOutputRecord, toStoredData } from './sessionOutput';
 import { convertDbSessionToSession, mapSessionStatusToDbStatus } from './sessions/sessionRecord';
 
 export type SessionEvents = {

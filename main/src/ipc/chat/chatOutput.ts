@@ -1,6 +1,6 @@
 import { isHalvoranRunId } from '../../../../shared/utils/runId';
+import { isJSONMessage } from '../../services/chats/sessionOutput';
 import type { AbstractCliManager, CliOutputEvent } from '../../services/panels/cli/AbstractCliManager';
-import { isJSONMessage } from '../../services/sessionOutput';
 import { errorMessage } from '../../utils/errorMessage';
 import type { ChatServices } from './chatServices';
 

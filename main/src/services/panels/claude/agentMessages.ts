@@ -1,7 +1,7 @@
 /** What the lane reads in the agent's messages. They come from another program, so nothing in them is certain. */
 import { isRecord } from '../../../../../shared/utils/isRecord';
 import { errorMessage } from '../../../utils/errorMessage';
-import { isJSONMessage } from '../../sessionOutput';
+import { isJSONMessage } from '../../chats/sessionOutput';
 import type { MessageId } from './streamingPromptInput';
 
 export const SESSION_ERROR_FALLBACK = 'The agent session ended with an error.';

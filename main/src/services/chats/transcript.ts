@@ -1,20 +1,20 @@
 /** What was said in a chat, in stretches that are quick to read however long it is. */
-import { MessageProjection, projectOutput } from '../../../shared/streamParser';
-import type { TranscriptEntry, TranscriptPage } from '../../../shared/types/conversation';
-import type { DatabaseLike } from '../../../shared/types/seams';
-import type { ToolCall, UnifiedMessage } from '../../../shared/types/unifiedMessage';
-import { parsedJson } from '../../../shared/utils/parsedJson';
+import { MessageProjection, projectOutput } from '../../../../shared/streamParser';
+import type { TranscriptEntry, TranscriptPage } from '../../../../shared/types/conversation';
+import type { DatabaseLike } from '../../../../shared/types/seams';
+import type { ToolCall, UnifiedMessage } from '../../../../shared/types/unifiedMessage';
+import { parsedJson } from '../../../../shared/utils/parsedJson';
 import {
   countPanelOutputs,
   findAgentMessages,
   getPanelOutputsBetween,
-} from '../database/repositories/outputs';
+} from '../../database/repositories/outputs';
 import {
   findPanelPromptMarkers,
   findTurnStart,
   getPanelPromptMarkersBetween,
   type PromptMarker,
-} from '../database/repositories/promptMarkers';
+} from '../../database/repositories/promptMarkers';
 import { spokenText, toOutputRecord } from './sessionOutput';
 
 /** Pieces of output, of which a tool call takes two. */

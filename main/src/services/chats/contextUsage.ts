@@ -1,7 +1,7 @@
-import type { SessionOutputRecord } from '../../../shared/types/session';
-import { isRecord } from '../../../shared/utils/isRecord';
-import { primaryModelContextWindow } from '../../../shared/utils/primaryModelUsage';
-import { formatContextTokens } from '../utils/contextTokens';
+import type { SessionOutputRecord } from '../../../../shared/types/session';
+import { isRecord } from '../../../../shared/utils/isRecord';
+import { primaryModelContextWindow } from '../../../../shared/utils/primaryModelUsage';
+import { formatContextTokens } from '../../utils/contextTokens';
 import { isJSONMessage } from './sessionOutput';
 
 /**

@@ -1,10 +1,10 @@
 /** Reads what agents put out: the stored pieces, and what is said in them. */
-import { MessageProjection, projectOutput, toStreamEvent } from '../../../shared/streamParser';
-import type { SessionOutputRecord, SessionOutputType } from '../../../shared/types/session';
-import type { UnifiedMessage } from '../../../shared/types/unifiedMessage';
-import { isRecord } from '../../../shared/utils/isRecord';
-import type { ConversationMessage, SessionOutput } from '../database';
-import { parseTimestamp } from '../utils/timestamps';
+import { MessageProjection, projectOutput, toStreamEvent } from '../../../../shared/streamParser';
+import type { SessionOutputRecord, SessionOutputType } from '../../../../shared/types/session';
+import type { UnifiedMessage } from '../../../../shared/types/unifiedMessage';
+import { isRecord } from '../../../../shared/utils/isRecord';
+import type { ConversationMessage, SessionOutput } from '../../database';
+import { parseTimestamp } from '../../utils/timestamps';
 
 export function toOutputRecord(row: SessionOutput): SessionOutputRecord {
   return {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import type { TranscriptEntry } from '../../../shared/types/conversation';
-import { projectWithSession } from '../../../test/builders';
-import { panelRegistry } from '../../../test/builders/panelRegistry';
-import { SessionManager } from './sessionManager';
+import type { TranscriptEntry } from '../../../../shared/types/conversation';
+import { projectWithSession } from '../../../../test/builders';
+import { panelRegistry } from '../../../../test/builders/panelRegistry';
+import { SessionManager } from '../sessionManager';
 import { findInTranscript, readTranscript } from './transcript';
 
 async function chat() {

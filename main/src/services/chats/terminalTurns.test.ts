@@ -1,9 +1,9 @@
 import { EventEmitter } from 'node:events';
 import { expect, test } from 'vitest';
-import { projectWithSession } from '../../../test/builders';
-import { panelRegistry } from '../../../test/builders/panelRegistry';
-import { SessionManager } from './sessionManager';
-import type { SubstrateDispatchFacade } from './substrateDispatchFacade';
+import { projectWithSession } from '../../../../test/builders';
+import { panelRegistry } from '../../../../test/builders/panelRegistry';
+import { SessionManager } from '../sessionManager';
+import type { SubstrateDispatchFacade } from '../substrateDispatchFacade';
 import { followTerminalTurns } from './terminalTurns';
 
 test.each([

@@ -1,15 +1,15 @@
 import { EventEmitter } from 'node:events';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
-import type { SessionOutputRecord } from '../../../shared/types/session';
-import { eventually, gitProject, projectWithSession } from '../../../test/builders';
-import { panelRegistry } from '../../../test/builders/panelRegistry';
-import { SessionValidator } from '../utils/sessionValidation';
+import type { SessionOutputRecord } from '../../../../shared/types/session';
+import { eventually, gitProject, projectWithSession } from '../../../../test/builders';
+import { panelRegistry } from '../../../../test/builders/panelRegistry';
+import { SessionValidator } from '../../utils/sessionValidation';
+import { ExecutionTracker } from '../executionTracker';
+import { GitDiffManager } from '../gitDiffManager';
+import type { CliManagerEvents } from '../panels/cli/AbstractCliManager';
+import { SessionManager } from '../sessionManager';
 import { type ChatManager, ChatTurns } from './chatTurns';
-import { ExecutionTracker } from './executionTracker';
-import { GitDiffManager } from './gitDiffManager';
-import type { CliManagerEvents } from './panels/cli/AbstractCliManager';
-import { SessionManager } from './sessionManager';
 
 const MAIN_MODEL = { opus: { contextWindow: 200_000, inputTokens: 9_000_000 } };
 

@@ -1,16 +1,16 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { isAgentThreadSpawnId } from '../../../shared/types/agentThread';
-import type { LoggerLike } from '../../../shared/types/seams';
-import type { SessionOutputRecord } from '../../../shared/types/session';
-import { isHalvoranRunId } from '../../../shared/utils/runId';
-import { inBackground } from '../utils/background';
-import { logValidationFailure, type SessionValidator } from '../utils/sessionValidation';
+import { isAgentThreadSpawnId } from '../../../../shared/types/agentThread';
+import type { LoggerLike } from '../../../../shared/types/seams';
+import type { SessionOutputRecord } from '../../../../shared/types/session';
+import { isHalvoranRunId } from '../../../../shared/utils/runId';
+import { inBackground } from '../../utils/background';
+import { logValidationFailure, type SessionValidator } from '../../utils/sessionValidation';
+import type { ExecutionTracker } from '../executionTracker';
+import type { GitStatusManager } from '../gitStatusManager';
+import type { PanelManager } from '../panelManager';
+import type { AbstractCliManager, CliManagerEvents, CliPanelEvent } from '../panels/cli/AbstractCliManager';
+import type { SessionManager } from '../sessionManager';
 import { describeContextUsage } from './contextUsage';
-import type { ExecutionTracker } from './executionTracker';
-import type { GitStatusManager } from './gitStatusManager';
-import type { PanelManager } from './panelManager';
-import type { AbstractCliManager, CliManagerEvents, CliPanelEvent } from './panels/cli/AbstractCliManager';
-import type { SessionManager } from './sessionManager';
 import { isJSONMessage } from './sessionOutput';
 
 export interface ChatTurnsDeps {

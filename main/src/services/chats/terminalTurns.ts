@@ -1,5 +1,5 @@
-import type { SessionManager } from './sessionManager';
-import type { SubstrateDispatchFacade } from './substrateDispatchFacade';
+import type { SessionManager } from '../sessionManager';
+import type { SubstrateDispatchFacade } from '../substrateDispatchFacade';
 
 interface TerminalTurn {
   sessionId: string;
