@@ -6,7 +6,7 @@ import { AppUpdater } from './services/appUpdater';
 import { DockBadgeService } from './services/dockBadgeService';
 import { ProcessHttpExecutor } from './services/processHttpExecutor';
 import { createSafeStorageSecret } from './services/safeStorageSecret';
-import { filledText } from './services/settingFloors';
+import { filledText } from './services/settings';
 import { ShellHttpExecutor } from './services/shellHttpExecutor';
 import type { InstallCommand } from './services/updateInstaller';
 import { isPackaged, type SecretStore, type ShellApp } from './shell';

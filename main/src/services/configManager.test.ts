@@ -9,7 +9,7 @@ import { getHalvoranDirectory, setHalvoranDirectory } from '../utils/halvoranDir
 import { setHostApplication } from '../utils/hostApplication';
 import { clearShellPathCache, getShellPath, setAdditionalPathsSource } from '../utils/shellPath';
 import { ConfigManager, readTelemetryConfigSync } from './configManager';
-import { settingsPath } from './settingsFile';
+import { settingsPath } from './settings';
 
 beforeEach(() => {
   setHalvoranDirectory(`${temporaryFolder()}/data`);

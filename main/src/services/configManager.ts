@@ -56,9 +56,8 @@ import { makeLoggerLike } from '../orchestrator/loggerLike';
 import { inBackground } from '../utils/background';
 import { isDevBuild } from '../utils/buildVariant';
 import { clearShellPathCache } from '../utils/shellPath';
-import { readCloudOrigin } from './cloudOriginSetting';
-import { changeRunTypeDefault } from './runTypeDefaultChange';
 import {
+  changeRunTypeDefault,
   filledText,
   filledTexts,
   flooredIdleSessionReview,
@@ -66,11 +65,16 @@ import {
   flooredVisualVerify,
   flooredWebViewer,
   isSwitchedOn,
+  loadSettings,
   oneOf,
-} from './settingFloors';
-import { loadSettings, SettingsWriter, seededSettings, settingsPath, withInstallId } from './settingsFile';
+  readCloudOrigin,
+  SettingsWriter,
+  seededSettings,
+  settingsPath,
+  withInstallId,
+} from './settings';
 
-export { readTelemetryConfigSync } from './settingsFile';
+export { readTelemetryConfigSync } from './settings';
 
 /**
  * The user's settings. `getConfig` answers them as they stand in the file; the getters below it answer a

@@ -8,7 +8,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { isRecord } from '../../../../shared/utils/isRecord';
 import { errorMessage } from '../../utils/errorMessage';
 import { getHalvoranSubdirectory } from '../../utils/halvoranDirectory';
-import { settingsPath } from '../settingsFile';
+import { settingsPath } from '../settings';
 import { type DemoEnvironment, resetDemoEnvironment } from './demoSandbox';
 
 interface DemoBoot {

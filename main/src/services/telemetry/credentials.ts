@@ -1,7 +1,7 @@
 import type { TelemetryEnvironment } from '../../../../shared/types/bugReport';
 import { readBuildInfo } from '../../utils/buildInfo';
 import { hostApplication } from '../../utils/hostApplication';
-import { filledText } from '../settingFloors';
+import { filledText } from '../settings';
 
 /** A service without its credential is off. The sources hold none; they are put in when a release is built. */
 export interface TelemetryCredentials {

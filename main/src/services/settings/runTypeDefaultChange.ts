@@ -2,9 +2,9 @@ import {
   type RunTypeDefaultChange,
   type RunTypeDefaults,
   runTypeDefault,
-} from '../../../shared/types/sessionDefaults';
-import { isRecord } from '../../../shared/utils/isRecord';
-import { withoutAbsent } from '../../../shared/utils/withoutAbsent';
+} from '../../../../shared/types/sessionDefaults';
+import { isRecord } from '../../../../shared/utils/isRecord';
+import { withoutAbsent } from '../../../../shared/utils/withoutAbsent';
 
 /**
  * The map after the change, or undefined when nothing is left in it. Works on entries, because a key such as

@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { readFile, rename } from 'node:fs/promises';
-import type { AppConfig, TelemetrySettings } from '../../../shared/types/config';
-import { NOTIFICATION_DEFAULTS } from '../../../shared/types/config';
-import { DEFAULT_PERMISSION_MODE } from '../../../shared/types/permissionMode';
-import type { LoggerLike } from '../../../shared/types/seams';
-import { isRecord } from '../../../shared/utils/isRecord';
-import { getHalvoranSubdirectory } from '../utils/halvoranDirectory';
-import { hostApplication } from '../utils/hostApplication';
-import { replaceFile } from '../utils/replaceFile';
+import type { AppConfig, TelemetrySettings } from '../../../../shared/types/config';
+import { NOTIFICATION_DEFAULTS } from '../../../../shared/types/config';
+import { DEFAULT_PERMISSION_MODE } from '../../../../shared/types/permissionMode';
+import type { LoggerLike } from '../../../../shared/types/seams';
+import { isRecord } from '../../../../shared/utils/isRecord';
+import { getHalvoranSubdirectory } from '../../utils/halvoranDirectory';
+import { hostApplication } from '../../utils/hostApplication';
+import { replaceFile } from '../../utils/replaceFile';
 
 export const settingsPath = (): string => getHalvoranSubdirectory('config.json');
 

@@ -1,5 +1,5 @@
-import { resolveCloudOrigin } from '../../../shared/types/cloudOrigins';
-import type { LoggerLike } from '../../../shared/types/seams';
+import { resolveCloudOrigin } from '../../../../shared/types/cloudOrigins';
+import type { LoggerLike } from '../../../../shared/types/seams';
 
 /** The setting is read all the time; each value that does not count is worth one warning. */
 const reported = new Set<string>();

@@ -10,11 +10,11 @@ import {
   type VisualVerifyConfig,
   WEB_VIEWER_DEFAULTS,
   type WebViewerConfig,
-} from '../../../shared/types/config';
-import { CLI_SUBSTRATES } from '../../../shared/types/executionModel';
-import { clampSprintMaxTasks, type SprintMaxTasks } from '../../../shared/types/sprintBatch';
-import { VERIFICATION_TYPES } from '../../../shared/types/visualVerification';
-import { isRecord } from '../../../shared/utils/isRecord';
+} from '../../../../shared/types/config';
+import { CLI_SUBSTRATES } from '../../../../shared/types/executionModel';
+import { clampSprintMaxTasks, type SprintMaxTasks } from '../../../../shared/types/sprintBatch';
+import { VERIFICATION_TYPES } from '../../../../shared/types/visualVerification';
+import { isRecord } from '../../../../shared/utils/isRecord';
 
 export function oneOf<Value extends string>(allowed: readonly Value[], stored: unknown, floor: Value): Value {
   return allowed.find((value) => value === stored) ?? floor;
