@@ -9,7 +9,7 @@ import { recordingLogger, temporaryFolder } from '../../../test/builders';
 import type { ChildProcessGone } from '../shell';
 import { AppUpdater, type AppUpdaterDeps } from './appUpdater';
 import { ProcessHttpExecutor } from './processHttpExecutor';
-import { ShellHttpExecutor } from './shellHttpExecutor';
+import { ShellHttpExecutor } from './updates';
 
 const PAYLOAD = Buffer.from('the new program '.repeat(10_000));
 const SHA512 = createHash('sha512').update(PAYLOAD).digest('base64');

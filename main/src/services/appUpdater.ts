@@ -6,9 +6,15 @@ import type { ChildProcessGone, ShellApp } from '../shell';
 import { inBackground } from '../utils/background';
 import { errorMessage } from '../utils/errorMessage';
 import { isProxyOrCertTransportFailure, type UpdateTransport } from './processHttpExecutor';
-import type { ShellHttpExecutor } from './shellHttpExecutor';
-import { downloadUpdate, hasUpdateFeed, type OfferedUpdate, readOffer } from './updateFeed';
-import { type InstallCommand, installCommand } from './updateInstaller';
+import {
+  downloadUpdate,
+  hasUpdateFeed,
+  type InstallCommand,
+  installCommand,
+  type OfferedUpdate,
+  readOffer,
+  type ShellHttpExecutor,
+} from './updates';
 
 export interface AppUpdaterDeps {
   app: Pick<ShellApp, 'on'>;

@@ -1,7 +1,7 @@
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
-import { ShellHttpExecutor } from '../services/shellHttpExecutor';
+import { ShellHttpExecutor } from '../services/updates';
 import { BrowserNet } from './net';
 
 const net = new BrowserNet(process.env.HALVORAN_DIR as string);

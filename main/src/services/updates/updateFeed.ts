@@ -4,9 +4,9 @@ import { chmod, mkdir, rename, rm } from 'node:fs/promises';
 import { join, win32 } from 'node:path';
 import { Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { parseMarkdownFrontmatter } from '../../../shared/utils/frontmatter';
-import { syncFile } from '../utils/replaceFile';
-import type { UpdateTransport } from './processHttpExecutor';
+import { parseMarkdownFrontmatter } from '../../../../shared/utils/frontmatter';
+import { syncFile } from '../../utils/replaceFile';
+import type { UpdateTransport } from '../processHttpExecutor';
 
 /** What the feed offers: one version, and the file that brings it. */
 export interface OfferedUpdate {

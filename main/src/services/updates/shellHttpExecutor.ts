@@ -1,10 +1,10 @@
-import type { Net } from '../shell';
+import type { Net } from '../../shell';
 import {
   HttpStatusError,
   requireSafeAddress,
   type UpdateAnswer,
   type UpdateTransport,
-} from './processHttpExecutor';
+} from '../processHttpExecutor';
 
 /** On the desktop's network, which knows the system's proxy and certificates. */
 export class ShellHttpExecutor implements UpdateTransport {
