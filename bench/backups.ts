@@ -7,8 +7,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { build } from 'esbuild';
 import { DatabaseService } from '../main/src/database/database';
 import { makeLoggerLike } from '../main/src/orchestrator/loggerLike';
+import { runSnapshotWorker } from '../main/src/services/backups/databaseBackupTask';
 import { DatabaseBackupService } from '../main/src/services/databaseBackupService';
-import { runSnapshotWorker } from '../main/src/services/databaseBackupTask';
 import { report } from './tools/measure';
 
 const EVENTS_OF_A_DAY = 100_000;

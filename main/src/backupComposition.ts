@@ -1,7 +1,7 @@
 import type { BootHooks } from './bootSteps';
 import type { AppServices } from './ipc/services';
+import { runSnapshotWorker } from './services/backups/databaseBackupTask';
 import { DatabaseBackupService } from './services/databaseBackupService';
-import { runSnapshotWorker } from './services/databaseBackupTask';
 import { shippedFile } from './shippedFile';
 import { getHalvoranSubdirectory } from './utils/halvoranDirectory';
 

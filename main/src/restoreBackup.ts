@@ -4,7 +4,7 @@
  */
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { restoreDatabase } from './services/databaseRestore';
+import { restoreDatabase } from './services/backups/databaseRestore';
 import { isPackaged, resourcesPath } from './shell';
 import { InstanceLock } from './shell/instanceLock';
 import { getHalvoranDirectory } from './utils/halvoranDirectory';

@@ -4,9 +4,9 @@ import Database from 'better-sqlite3';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { builtProgram } from '../../../test/build';
 import { eventually, type RecordingLogger, recordingLogger, temporaryFolder } from '../../../test/builders';
+import { type BackupTask, runSnapshotWorker } from './backups/databaseBackupTask';
 import { DatabaseBackupService } from './databaseBackupService';
 import { copyDatabase, processSnapshot } from './databaseBackupSnapshot';
-import { type BackupTask, runSnapshotWorker } from './databaseBackupTask';
 
 let folder: string;
 let backupsDir: string;

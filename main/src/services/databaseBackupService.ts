@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
 import { inBackground } from '../utils/background';
 import { errorMessage } from '../utils/errorMessage';
-import type { BackupTask } from './databaseBackupTask';
+import type { BackupTask } from './backups/databaseBackupTask';
 
 export const DATABASE_BACKUP_TICK_INTERVAL_MS = 60 * 60_000;
 export const DATABASE_BACKUP_RETAIN_COUNT = 7;

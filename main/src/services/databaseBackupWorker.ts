@@ -1,8 +1,8 @@
 /** The worker that does the heavy half of a backup. Started with one task, it answers once. */
 import { parentPort, workerData } from 'node:worker_threads';
 import { errorMessage } from '../utils/errorMessage';
+import type { BackupTask, BackupWorkerAnswer } from './backups/databaseBackupTask';
 import { copyDatabase, processSnapshot } from './databaseBackupSnapshot';
-import type { BackupTask, BackupWorkerAnswer } from './databaseBackupTask';
 
 async function run(task: BackupTask): Promise<BackupWorkerAnswer> {
   try {

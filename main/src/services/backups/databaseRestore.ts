@@ -9,8 +9,8 @@ import {
   readArchiveMarker,
   readLineageOrigin,
   validateShards,
-} from './databaseBackupArchive';
-import { copyDatabase, probeShard, sharedColumns, withShard } from './databaseBackupSnapshot';
+} from '../databaseBackupArchive';
+import { copyDatabase, probeShard, sharedColumns, withShard } from '../databaseBackupSnapshot';
 
 export interface RestoreOptions {
   backupPath: string;

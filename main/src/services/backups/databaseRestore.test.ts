@@ -2,9 +2,9 @@ import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
-import { insertRow, migratedDatabaseService } from '../../../test/builders';
-import { mintLineage } from './databaseBackupArchive';
-import { copyDatabase, processSnapshot } from './databaseBackupSnapshot';
+import { insertRow, migratedDatabaseService } from '../../../../test/builders';
+import { mintLineage } from '../databaseBackupArchive';
+import { copyDatabase, processSnapshot } from '../databaseBackupSnapshot';
 import { restoreDatabase } from './databaseRestore';
 
 function databaseWithRuns(...runs: string[]) {

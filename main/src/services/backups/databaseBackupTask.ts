@@ -1,5 +1,5 @@
 import { Worker } from 'node:worker_threads';
-import type { SnapshotOptions } from './databaseBackupSnapshot';
+import type { SnapshotOptions } from '../databaseBackupSnapshot';
 
 /** Copying is a task as well: its last step waits for the disk, for longer than the window can stand still. */
 export type BackupTask =
