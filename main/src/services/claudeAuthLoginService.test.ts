@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { eventually, recordingLogger, temporaryFolder } from '../../../test/builders';
 import { claudeLoginStandIn, SIGN_IN_ADDRESS } from '../../../test/stand-ins/claudeLogin';
+import { probeClaudeAuthStatus } from './claudeAccount';
 import { ClaudeAuthLoginService } from './claudeAuthLoginService';
-import { probeClaudeAuthStatus } from './claudeAuthStatus';
 
 function signIn(executable: string | undefined, deadlineMs?: number) {
   const service = new ClaudeAuthLoginService({

@@ -7,7 +7,7 @@ import { inBackground } from '../utils/background';
 import { buildCommandEnv } from '../utils/commandRunner';
 import { stampSpawnMarker } from '../utils/spawnMarker';
 import { TextTail } from '../utils/textTail';
-import { claudeCommand, probeClaudeAuthStatus } from './claudeAuthStatus';
+import { claudeCommand, probeClaudeAuthStatus } from './claudeAccount';
 
 /** The agent's own sign-in: how it is started, and how it is read. Seen with Claude Code 2.1.358. */
 export const CLAUDE_LOGIN = {

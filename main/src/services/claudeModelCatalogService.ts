@@ -1,7 +1,7 @@
 import type { ModelInfo } from '@anthropic-ai/claude-agent-sdk';
 import { AGENT_MODEL_ALIASES, resolveModelAlias } from '../../../shared/agents';
 import type { CatalogModel, ModelCatalog } from '../../../shared/types/modelCatalog';
-import { askClaude, type ClaudeAgentAccess } from './claudeQuestion';
+import { askClaude, type ClaudeAgentAccess } from './claudeAccount';
 
 const CLAUDE_CATALOG_LIMIT = 12;
 

@@ -1,4 +1,4 @@
-import { askClaude, type ClaudeAgentAccess } from '../claudeQuestion';
+import { askClaude, type ClaudeAgentAccess } from '../claudeAccount';
 import type { ClaudeUsagePoll } from './claudeUsage';
 
 /** Asks the user's `claude` how much of the subscription is used. */

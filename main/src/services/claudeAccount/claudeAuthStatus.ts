@@ -1,9 +1,9 @@
 import { homedir } from 'node:os';
 import { z } from 'zod';
-import type { ClaudeAuthStatus } from '../../../shared/types/claudeAuth';
-import { RunFailure, runToolCapture } from '../utils/commandRunner';
-import { cmdCommandLine, cmdExeInvocation, type WindowsInvocation } from '../utils/windowsCommandLine';
-import { isWindowsShellShim } from '../utils/windowsShim';
+import type { ClaudeAuthStatus } from '../../../../shared/types/claudeAuth';
+import { RunFailure, runToolCapture } from '../../utils/commandRunner';
+import { cmdCommandLine, cmdExeInvocation, type WindowsInvocation } from '../../utils/windowsCommandLine';
+import { isWindowsShellShim } from '../../utils/windowsShim';
 
 const STATUS_TIMEOUT_MS = 15_000;
 const MAX_ANSWER_BYTES = 1024 * 1024;

@@ -1,8 +1,8 @@
 import { homedir } from 'node:os';
 import type { Query } from '@anthropic-ai/claude-agent-sdk';
-import { makeDeadline } from '../utils/deadline';
-import { type Environment, stampSpawnMarker } from '../utils/spawnMarker';
-import { loadSdkQuery } from './panels/claude/sdkQuery';
+import { makeDeadline } from '../../utils/deadline';
+import { type Environment, stampSpawnMarker } from '../../utils/spawnMarker';
+import { loadSdkQuery } from '../panels/claude/sdkQuery';
 
 const ANSWER_TIMEOUT_MS = 20_000;
 
