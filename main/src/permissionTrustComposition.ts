@@ -1,8 +1,11 @@
 import type { AppServices } from './ipc/services';
 import { setProjectPermissionTrustResolver } from './orchestrator/permissionRules';
 import { selectRun } from './orchestrator/workflowStore';
-import { PermissionTrustPrompter, withRunStartedTrustPrompt } from './services/permissionTrustPrompter';
-import { isInTrustedProject } from './services/projectTrust';
+import {
+  isInTrustedProject,
+  PermissionTrustPrompter,
+  withRunStartedTrustPrompt,
+} from './services/projectTrust';
 
 export interface PermissionTrust {
   prompter: PermissionTrustPrompter;

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
-import { migratedDatabaseService, projectWithSession, temporaryFolder } from '../../../test/builders';
+import { migratedDatabaseService, projectWithSession, temporaryFolder } from '../../../../test/builders';
 import { bringsAgentSettings, isInTrustedProject, isTrustedInClaude } from './projectTrust';
 
 test('the rules in a folder count when the user trusts the project it belongs to', () => {

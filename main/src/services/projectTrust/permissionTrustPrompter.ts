@@ -1,7 +1,7 @@
-import type { LoggerLike } from '../../../shared/types/seams';
-import type { Project } from '../database';
-import { projectSettingsContainAllowRules } from '../orchestrator/permissionRules';
-import type { Desktop, ShellWindow } from '../shell';
+import type { LoggerLike } from '../../../../shared/types/seams';
+import type { Project } from '../../database';
+import { projectSettingsContainAllowRules } from '../../orchestrator/permissionRules';
+import type { Desktop, ShellWindow } from '../../shell';
 import { bringsAgentSettings, isTrustedInClaude } from './projectTrust';
 
 const [DECLINE, TRUST] = [0, 1];

@@ -1,10 +1,10 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { isRecord } from '../../../shared/utils/isRecord';
-import type { DatabaseService, Project } from '../database';
-import { isWithin } from '../utils/isWithin';
-import { McpConfigFiles } from './panels/claude/mcpServers';
+import { isRecord } from '../../../../shared/utils/isRecord';
+import type { DatabaseService, Project } from '../../database';
+import { isWithin } from '../../utils/isWithin';
+import { McpConfigFiles } from '../panels/claude/mcpServers';
 
 type TrustRecords = Pick<DatabaseService, 'getSessionByWorktreePath' | 'getProject' | 'getAllProjects'>;
 

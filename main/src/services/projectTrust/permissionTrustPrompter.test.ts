@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { migratedDatabaseService, recordingLogger, temporaryFolder } from '../../../test/builders';
+import { migratedDatabaseService, recordingLogger, temporaryFolder } from '../../../../test/builders';
 import { PermissionTrustPrompter, withRunStartedTrustPrompt } from './permissionTrustPrompter';
 
 function projectWithRules(allow: string[] = ['Bash(npm test:*)']) {
