@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { DiffGroup, DiffScope } from '../../../shared/types/gitDiff';
 import { gitProject, recordingLogger, temporaryFolder, useAwkwardGitSettings } from '../../../test/builders';
+import { parseDiffStats, parseNumstat } from './git/gitDiffParsers';
+import { MAX_UNTRACKED_FILE_BYTES } from './git/untrackedFiles';
 import { GitDiffManager } from './gitDiffManager';
-import { parseDiffStats, parseNumstat } from './gitDiffParsers';
-import { MAX_UNTRACKED_FILE_BYTES } from './untrackedFiles';
 
 useAwkwardGitSettings();
 

@@ -8,12 +8,12 @@ import type {
 import type { LoggerLike } from '../../../shared/types/seams';
 import { END_OF_OPTIONS } from '../utils/commandRunner';
 import * as git from './git';
-import { noChanges, parseNumstat } from './gitDiffParsers';
+import { noChanges, parseNumstat } from './git/gitDiffParsers';
+import { countUntrackedAdditions, createDiffForUntrackedFiles } from './git/untrackedFiles';
 import { isOperationalFailure } from './gitPlumbingCommands';
-import { countUntrackedAdditions, createDiffForUntrackedFiles } from './untrackedFiles';
 
 export { resolveGitRefToSha } from './git';
-export { createUntrackedFileDiffBlock } from './untrackedFiles';
+export { createUntrackedFileDiffBlock } from './git/untrackedFiles';
 
 const nothing = (): git.Changes => ({ diff: '', changedFiles: [], stats: noChanges() });
 

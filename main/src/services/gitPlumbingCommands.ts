@@ -7,8 +7,8 @@ import { join } from 'node:path';
 import type { GitDiffStats } from '../../../shared/types/gitDiff';
 import { END_OF_OPTIONS, RunFailure, type RunOptions, runGit } from '../utils/commandRunner';
 import { askGit } from './git';
-import { noChanges, parseNumstat, parseStatusZ } from './gitDiffParsers';
-import { GIT_ENV } from './gitEnv';
+import { noChanges, parseNumstat, parseStatusZ } from './git/gitDiffParsers';
+import { GIT_ENV } from './git/gitEnv';
 
 export interface AheadBehind {
   /** Commits that the base lacks. */

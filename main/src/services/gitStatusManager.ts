@@ -5,8 +5,8 @@ import type { GitStatus } from '../../../shared/types/gitDiff';
 import type { LoggerLike } from '../../../shared/types/seams';
 import type { Session } from '../../../shared/types/session';
 import { errorMessage } from '../utils/errorMessage';
+import { GitStatusLogger } from './git/gitStatusLogger';
 import { readGitStatus } from './git/sessionStatus';
-import { GitStatusLogger } from './gitStatusLogger';
 import { perfBump } from './perfTracer';
 
 export interface GitStatusManagerDeps {

@@ -10,9 +10,13 @@ import {
   listUntrackedFiles,
   readChanges,
 } from '../../services/git';
+import { noChanges, parseRenamesZ } from '../../services/git/gitDiffParsers';
+import {
+  countRows,
+  createUntrackedFileDiffBlock,
+  readUntrackedFiles,
+} from '../../services/git/untrackedFiles';
 import type { GitDiffManager } from '../../services/gitDiffManager';
-import { noChanges, parseRenamesZ } from '../../services/gitDiffParsers';
-import { countRows, createUntrackedFileDiffBlock, readUntrackedFiles } from '../../services/untrackedFiles';
 import type { WorktreeManager } from '../../services/worktreeManager';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
 import { errorMessage } from '../../utils/errorMessage';

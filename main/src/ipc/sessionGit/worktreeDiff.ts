@@ -1,6 +1,6 @@
 import type { WorktreeDiff } from '../../../../shared/types/sessionGit';
+import { noChanges } from '../../services/git/gitDiffParsers';
 import type { GitDiffManager } from '../../services/gitDiffManager';
-import { noChanges } from '../../services/gitDiffParsers';
 
 /** Diff and groups start at the same commit, even if a branch moves meanwhile. */
 export async function readWorktreeDiff(

@@ -1,6 +1,6 @@
 import { RunFailure, type RunOptions, runGitCapture, runGitExit } from '../../utils/commandRunner';
 import { errorMessage } from '../../utils/errorMessage';
-import { GIT_ENV } from '../gitEnv';
+import { GIT_ENV } from './gitEnv';
 
 /** What git prints, untrimmed and free of the user's settings. */
 export async function askGit(

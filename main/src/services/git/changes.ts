@@ -1,7 +1,7 @@
 import type { GitDiffStats, WorktreeStatusEntry } from '../../../../shared/types/gitDiff';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
-import { parseDiffStats, parseNamesZ, parseStatusZ } from '../gitDiffParsers';
 import { askGit } from './askGit';
+import { parseDiffStats, parseNamesZ, parseStatusZ } from './gitDiffParsers';
 
 export interface Changes {
   diff: string;

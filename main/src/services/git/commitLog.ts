@@ -1,7 +1,7 @@
 import type { CommitHistoryEntry } from '../../../../shared/types/gitDiff';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
-import { parseNumstatOutput } from '../gitDiffParsers';
 import { askGit } from './askGit';
+import { parseNumstatOutput } from './gitDiffParsers';
 
 /** NUL is the one character that no message can hold. */
 const FORMAT = '%x00%H%x00%an%x00%aI%x00%s';

@@ -1,8 +1,8 @@
 import type { DiffGroup, DiffGroupsResult, DiffScope, LineCounts } from '../../../../shared/types/gitDiff';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
-import { parseNumstatZ } from '../gitDiffParsers';
-import { countRows, readUntrackedFiles } from '../untrackedFiles';
 import { askGit } from './askGit';
+import { parseNumstatZ } from './gitDiffParsers';
+import { countRows, readUntrackedFiles } from './untrackedFiles';
 
 /** Asks git once for each scope: one diff cannot hold two versions of the same file. */
 export async function getDiffGroups(

@@ -2,10 +2,12 @@
  * What the program asks of git, one module for each subject. WorktreeManager and GitDiffManager are the tables of
  * contents; start there.
  *
- *   askGit.ts        how every command runs, whatever the user has configured
+ *   askGit.ts        how every command runs, whatever the user has configured; gitEnv.ts sees to that
  *   refs.ts          names, commits, and whether a folder is a checkout at all
  *   addWorktree.ts   and removeWorktree.ts, branches.ts, worktreeReads.ts, commitLog.ts
  *   changes.ts       what changed between two states; diffGroups.ts sorts it by where it stands
+ *   gitDiffParsers.ts   reads what git prints about them; untrackedFiles.ts shows what git does not know yet
+ *   gitExclude.ts    keeps our own files out of them
  *   landing.ts       how work reaches another branch; replay.ts and landingOrder.ts serve it
  *
  * Imports the process layer and nothing of sessions or the database.

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
 import { gitIdentityFallbackArgs } from '../../utils/gitIdentity';
-import { parseNamesZ } from '../gitDiffParsers';
 import { askGit } from './askGit';
+import { parseNamesZ } from './gitDiffParsers';
 import { MergeConflictError } from './landingErrors';
 import { commitOf, isAncestor } from './refs';
 

@@ -1,6 +1,6 @@
 import type { GitStatus, GitStatusState } from '../../../../shared/types/gitDiff';
-import { noChanges } from '../gitDiffParsers';
 import { fastCheckWorkingDirectory, fastGetAheadBehind, fastGetDiffStats } from '../gitPlumbingCommands';
+import { noChanges } from './gitDiffParsers';
 import { commitOf } from './refs';
 
 /** A stuck network drive must not hold up the status of every other session. */

@@ -8,7 +8,7 @@ import type { Session } from '../../../../shared/types/session';
 import type { Project } from '../../database';
 import { gitIdentityFallbackArgs } from '../../utils/gitIdentity';
 import { askGit, resolveGitRefToSha } from '../git';
-import { ensureGitExcludeEntries } from '../gitExclude';
+import { ensureGitExcludeEntries } from '../git/gitExclude';
 import type { PanelManager } from '../panelManager';
 import type { SessionManager } from '../sessionManager';
 import type { WorktreeManager } from '../worktreeManager';

@@ -7,7 +7,7 @@ import { renderFanOutBatchScripts, type StageScript } from '../../../orchestrato
 import { resolveRunFrozenSpec } from '../../../orchestrator/specHash';
 import { errorMessage } from '../../../utils/errorMessage';
 import { isWithin } from '../../../utils/isWithin';
-import { ensureGitExcludeEntries } from '../../gitExclude';
+import { ensureGitExcludeEntries } from '../../git/gitExclude';
 import { installAgentOverlay } from './agentOverlayWriter';
 import { agentConfigFolder } from './agentSettings';
 import { bundlePattern, type WorkflowBundleWriter } from './workflowBundleWriter';

@@ -7,7 +7,7 @@ import { getHalvoranSubdirectory } from '../../../../utils/halvoranDirectory';
 import { resolveWithinRoot } from '../../../../utils/resolveWithinRoot';
 import { findScriptRuntimeExecutable, runAsScriptRuntimeGuardEnv } from '../../../../utils/scriptRuntime';
 import { writeOwnFile } from '../../../../utils/writeOwnFile';
-import { ensureGitExcludeEntries } from '../../../gitExclude';
+import { ensureGitExcludeEntries } from '../../../git/gitExclude';
 import { halvoranMcpServer } from '../mcpServers';
 
 const LABEL = '[InteractiveClaudeManager]';

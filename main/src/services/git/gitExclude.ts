@@ -1,8 +1,8 @@
 import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
-import type { LoggerLike } from '../../../shared/types/seams';
-import { errorMessage } from '../utils/errorMessage';
-import { askGit } from './git/askGit';
+import type { LoggerLike } from '../../../../shared/types/seams';
+import { errorMessage } from '../../utils/errorMessage';
+import { askGit } from './askGit';
 
 /**
  * Keeps files that the program writes into a worktree out of its status, without touching a tracked ignore file.

@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { gitProject, recordingLogger, temporaryFolder } from '../../../test/builders';
+import { gitProject, recordingLogger, temporaryFolder } from '../../../../test/builders';
 import { ensureGitExcludeEntries } from './gitExclude';
 
 test('what the program writes stays out of the status of every worktree', async () => {

@@ -1,5 +1,5 @@
 /** Reads what git prints about changes. Every format has its own reader; none of them runs git. */
-import type { GitDiffStats, LineCounts, WorktreeStatusEntry } from '../../../shared/types/gitDiff';
+import type { GitDiffStats, LineCounts, WorktreeStatusEntry } from '../../../../shared/types/gitDiff';
 
 export const noChanges = (): GitDiffStats => ({ additions: 0, deletions: 0, filesChanged: 0 });
 

@@ -1,4 +1,4 @@
-import type { LoggerLike } from '../../../shared/types/seams';
+import type { LoggerLike } from '../../../../shared/types/seams';
 
 /** Counts the many small steps of the git status manager, so that the log needs few lines about them. */
 export class GitStatusLogger {

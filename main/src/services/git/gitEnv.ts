@@ -1,4 +1,4 @@
-import type { Environment } from '../utils/spawnMarker';
+import type { Environment } from '../../utils/spawnMarker';
 
 /** What the user's own configuration could say, and what we count on instead. */
 const SETTINGS = {
