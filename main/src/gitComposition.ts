@@ -2,9 +2,9 @@ import type { BootHooks } from './bootSteps';
 import type { AppServices } from './ipc/services';
 import { readWorktreeDiff } from './ipc/sessionGit/worktreeDiff';
 import { emitGuarded, gitStatusEvents } from './orchestrator/rpc/events';
+import { watchGitFolder } from './services/fileWatch';
 import { resolveGitRefToSha } from './services/git';
 import { GitFileWatcher } from './services/gitFileWatcher';
-import { watchGitFolder } from './services/gitFolderWatch';
 import { GitStatusManager } from './services/gitStatusManager';
 
 declare module './ipc/services' {

@@ -1,8 +1,8 @@
 import { EventEmitter } from 'node:events';
 import type { LoggerLike } from '../../../shared/types/seams';
 import { errorMessage } from '../utils/errorMessage';
+import { TreeWatch } from './fileWatch';
 import { fastCheckWorkingDirectory } from './gitPlumbingCommands';
-import { TreeWatch } from './watchTree';
 
 export interface GitFileWatcherOptions {
   /** "always" counts every change; otherwise git must see one too. */

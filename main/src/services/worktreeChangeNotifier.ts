@@ -1,7 +1,7 @@
 import type { LoggerLike } from '../../../shared/types/seams';
 import { inBackground } from '../utils/background';
+import { watchGitFolder } from './fileWatch';
 import { GitFileWatcher } from './gitFileWatcher';
-import { watchGitFolder } from './gitFolderWatch';
 
 const COALESCE_MS = 300;
 

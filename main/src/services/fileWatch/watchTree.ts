@@ -1,9 +1,9 @@
 import { existsSync, type FSWatcher, watch } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import type { LoggerLike } from '../../../shared/types/seams';
-import { every } from '../utils/background';
-import { normalizePathSeparators } from '../utils/pathSeparators';
+import type { LoggerLike } from '../../../../shared/types/seams';
+import { every } from '../../utils/background';
+import { normalizePathSeparators } from '../../utils/pathSeparators';
 
 export interface TreeWatchOptions {
   /** Told of a path relative to the root, with slashes on every platform. "" when only a guess can be made. */

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import type { LoggerLike } from '../../../shared/types/seams';
-import { inBackground } from '../utils/background';
-import { askGit } from './git';
+import type { LoggerLike } from '../../../../shared/types/seams';
+import { inBackground } from '../../utils/background';
+import { askGit } from '../git';
 import { watchFolder } from './watchTree';
 
 /**

@@ -2,7 +2,7 @@ import type * as fs from 'node:fs';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
-import { eventually, recordingLogger, temporaryFolder } from '../../../test/builders';
+import { eventually, recordingLogger, temporaryFolder } from '../../../../test/builders';
 import { TreeWatch } from './watchTree';
 
 const system = vi.hoisted(() => ({ hasWatches: true }));
