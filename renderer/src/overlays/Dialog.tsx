@@ -3,6 +3,7 @@ import { type ReactNode, useContext, useRef } from 'react';
 import type { Action } from '../actions/action';
 import { KEY_LAYERS, KeyLayerContext, useActions } from '../actions/keyboard';
 import { classes } from '../components/classes';
+import { isFocusFree } from '../components/focus';
 
 interface DialogProps {
   /** Read out when it opens; a heading inside may say the same. */
@@ -27,7 +28,8 @@ export function Dialog(props: DialogProps) {
   const focusedBefore = useRef<Element>(null);
   const giveFocusBack = (event: Event) => {
     event.preventDefault(); // it would go to the button that opened it, and keys have none
-    if (focusedBefore.current instanceof HTMLElement) focusedBefore.current.focus();
+    // What was chosen in it may have taken the focus already.
+    if (isFocusFree() && focusedBefore.current instanceof HTMLElement) focusedBefore.current.focus();
   };
   const layer = Math.max(useContext(KeyLayerContext) + 1, KEY_LAYERS.firstDialog);
   return (

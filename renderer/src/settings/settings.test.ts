@@ -56,6 +56,24 @@ test('what a person sets counts at once and after a restart, and what is wrong i
   await eventually(() => stored().sprintMaxTasks).toEqual({});
 });
 
+test('the palette leads to a screen before the settings that speak of it, and into the setting itself', async () => {
+  const app = await startApp();
+  await app.page.getByRole('dialog', { name: 'First steps' }).waitFor();
+  await app.page.keyboard.press('Escape');
+  const page = await openSettings(app);
+  const find = async (words: string) => {
+    await page.keyboard.press('Control+k');
+    await page.keyboard.type(words);
+    await page.getByRole('option', { name: `Start a session: “${words}”` }).waitFor();
+  };
+  await find('workfl');
+  expect(await page.getByRole('option').first().innerText()).toMatch(/^Change how workflows run/);
+  await page.keyboard.press('Escape');
+  await find('sound');
+  await page.keyboard.press('Enter');
+  await eventually(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('With a sound');
+});
+
 test('everybody can use the settings of every subject', async () => {
   const app = await startApp();
   await app.page.getByRole('dialog', { name: 'First steps' }).waitFor();
