@@ -9,16 +9,16 @@ import { followTerminalTurns } from './services/chats/terminalTurns';
 import { CliManagerFactory } from './services/cliManagerFactory';
 import { LANE_OF_TOOL } from './services/cliToolRegistry';
 import { isDemoBootActive } from './services/demo/demoBoot';
+import { ModelAvailabilityService } from './services/modelAvailabilityService';
+import { type AgentLane, resolvePanelLane } from './services/panelLanes';
+import type { ClaudeCollaborators } from './services/panels/claude/claudeCollaborators';
+import type { AbstractCliManager } from './services/panels/cli/AbstractCliManager';
 import {
   type HookedTerminal,
   isHookedTerminal,
   isOrchSocketUser,
   isWorktreeUser,
-} from './services/laneSeams';
-import { ModelAvailabilityService } from './services/modelAvailabilityService';
-import { type AgentLane, resolvePanelLane } from './services/panelLanes';
-import type { ClaudeCollaborators } from './services/panels/claude/claudeCollaborators';
-import type { AbstractCliManager } from './services/panels/cli/AbstractCliManager';
+} from './services/panels/laneSeams';
 import {
   resolveLaneManager,
   SubstrateDispatchFacade,

@@ -1,7 +1,7 @@
 /** The agent chats of all sessions: who runs the turns of each, and what the user has set for it. */
 import { isAnyEffortLevel } from '../../../shared/agents';
-import { isClaudeSdkManagerLike } from '../services/laneSeams';
 import { ClaudePanelManager } from '../services/panels/claude';
+import { isClaudeSdkManagerLike } from '../services/panels/laneSeams';
 import type { Messaging } from '../shell';
 import { errorMessage } from '../utils/errorMessage';
 import { type ChatServices, laneOfPanel, requireManager, selectedModel } from './chat';

@@ -2,7 +2,7 @@ import { AGENT_PROVIDER_LABELS, type AgentProvider, isAgentProvider } from '../.
 import type { ToolDetection } from '../../../shared/types/onboardingDetection';
 import type { LoggerLike } from '../../../shared/types/seams';
 import type { ConfigManager } from '../services/configManager';
-import { type CodexSdkManagerLike, isCodexSdkManagerLike } from '../services/laneSeams';
+import { type CodexSdkManagerLike, isCodexSdkManagerLike } from '../services/panels/laneSeams';
 import type { Messaging } from '../shell';
 import { detectClaudeBinary, detectClaudeCredentials } from '../utils/claudeDetection';
 import { type LaneManagers, managerOfLane } from './laneManagers';

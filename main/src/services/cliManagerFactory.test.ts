@@ -4,13 +4,13 @@ import { CliManagerFactory } from './cliManagerFactory';
 import type { RuntimeToolId } from './cliToolRegistry';
 import { ConfigManager } from './configManager';
 import { DemoCliManager } from './demo/demoCliManager';
+import { ClaudeCodeManager } from './panels/claude/claudeCodeManager';
 import {
   isCodexPtyManagerLike,
   isCodexSdkManagerLike,
   isOmpPtyManagerLike,
   isOmpSdkManagerLike,
-} from './laneSeams';
-import { ClaudeCodeManager } from './panels/claude/claudeCodeManager';
+} from './panels/laneSeams';
 
 function factory(demo: { isOn: boolean }) {
   const logger = recordingLogger();

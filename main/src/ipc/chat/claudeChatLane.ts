@@ -1,7 +1,7 @@
 import type { QueuedInput } from '../../../../shared/types/conversation';
 import type { ToolPanel } from '../../../../shared/types/panels';
-import { type ClaudeSdkManagerLike, isClaudeSdkManagerLike } from '../../services/laneSeams';
 import type { ClaudePanelManager } from '../../services/panels/claude';
+import { type ClaudeSdkManagerLike, isClaudeSdkManagerLike } from '../../services/panels/laneSeams';
 import type { ChatLane } from './chatLane';
 import { type ChatServices, readTurnSettings, requireChat } from './chatServices';
 

@@ -4,10 +4,10 @@ import {
   providerForRuntime,
 } from '../../../../shared/agents';
 import type { ToolPanel } from '../../../../shared/types/panels';
-import { isTurnRelay } from '../../services/laneSeams';
 import { type AgentLane, isPtyLane } from '../../services/panelLanes';
 import { untilAccepted } from '../../services/panels/ai/turnAcceptance';
 import type { AbstractCliManager } from '../../services/panels/cli/AbstractCliManager';
+import { isTurnRelay } from '../../services/panels/laneSeams';
 import { errorMessage } from '../../utils/errorMessage';
 import { QUICK_CODEX_PTY_BRIEFING, QUICK_OMP_PTY_BRIEFING, QUICK_PTY_BRIEFING } from './briefings';
 import {

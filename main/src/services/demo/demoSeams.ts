@@ -1,5 +1,5 @@
 import type { RuntimeToolId } from '../cliToolRegistry';
-import type { CodexSdkManagerLike, OmpSdkManagerLike, TerminalManagerLike } from '../laneSeams';
+import type { CodexSdkManagerLike, OmpSdkManagerLike, TerminalManagerLike } from '../panels/laneSeams';
 
 const dropped = () => {};
 

@@ -3,10 +3,10 @@
  * operations and never by their class, so that the scripted agents of a demonstration can stand in for any of them.
  */
 
-import type { FastModeStateNotice, QueuedInput } from '../../../shared/types/conversation';
-import type { ModelCatalog } from '../../../shared/types/modelCatalog';
-import type { ToolDetection } from '../../../shared/types/onboardingDetection';
-import type { TerminalNotice } from '../orchestrator/mcpServer';
+import type { FastModeStateNotice, QueuedInput } from '../../../../shared/types/conversation';
+import type { ModelCatalog } from '../../../../shared/types/modelCatalog';
+import type { ToolDetection } from '../../../../shared/types/onboardingDetection';
+import type { TerminalNotice } from '../../orchestrator/mcpServer';
 
 /** Where agents reach the system's own tools. */
 export interface ToolServerAddress {

@@ -1,0 +1,14 @@
+/**
+ * The runtime managers: each of them runs one kind of agent in the tabs of sessions.
+ *
+ * Start with cli/, what all of them have in common.
+ *   claude/                Claude Code, through its SDK and in its own terminal
+ *   codex/                 reads from Codex how much of its limits is used
+ *   ai/                    carries a chat from turn to turn, whichever manager runs it
+ *   logPanel/              the output of a project's own script, which is no agent
+ *   laneSeams.ts           what some lanes offer beyond the rest
+ *   agentModelContext.ts   the model that an agent is started with
+ *
+ * Import each folder by its own path.
+ */
+export {};
