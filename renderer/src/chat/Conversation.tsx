@@ -18,7 +18,7 @@ import { PaceContext } from '../data/store';
 import { ChatRow } from './ChatRow';
 import { Finder } from './Finder';
 import { isAtWork } from './panelState';
-import { estimatedHeight, type RowList, rowsOf } from './rows';
+import { estimatedHeight, type Row, type RowList, rowsOf } from './rows';
 import { useAway } from './useAway';
 import { useLasts } from './useLasts';
 import { transcriptOf, useIsWriting, useTranscript } from './useTranscript';
@@ -67,6 +67,7 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
 
   const scroller = useRef<HTMLDivElement>(null);
   const [isOpening, holdStill] = useHoldStill();
+  const [keptPx, keepRoom] = useState(0);
   // oxlint-disable-next-line react/incompatible-library -- the page is built without React's compiler
   const virtualizer = useVirtualizer<HTMLDivElement, HTMLElement, string>({
     count: rows.length,
@@ -77,11 +78,12 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
     anchorTo: isOpening ? 'start' : 'end',
     followOnAppend: true,
     scrollEndThreshold: AT_END_PX,
-    paddingEnd: SPACE_BELOW_PX,
+    paddingEnd: SPACE_BELOW_PX + keptPx,
     observeElementRect: observeWhileShown,
     measureElement: measureWhileShown,
   });
   useLayoutEffect(() => virtualizer.scrollToEnd(), [virtualizer]);
+  useRoomOfAnswered(rows, virtualizer.getTotalSize() - keptPx, keepRoom);
 
   const isNearStart = isVisible && (virtualizer.scrollOffset ?? Infinity) < NEAR_START_PX;
   useEffect(() => {
@@ -143,6 +145,21 @@ function useHoldStill(): [isOpening: boolean, holdStill: () => void] {
 }
 
 const OPENING_MS = 100;
+
+/**
+ * When the last question is answered, its room stays until what comes next has filled it. Else all above would jump
+ * down, and up again with the next question.
+ */
+function useRoomOfAnswered(rows: readonly Row[], heightPx: number, keep: (roomPx: number) => void): void {
+  const isAsked = rows.at(-1)?.kind === 'ask';
+  const before = useRef({ isAsked, heightPx, fullPx: 0 });
+  useLayoutEffect(() => {
+    const hasAnswered = before.current.isAsked && !isAsked;
+    const fullPx = hasAnswered ? before.current.heightPx : before.current.fullPx;
+    before.current = { isAsked, heightPx, fullPx };
+    keep(isAsked ? 0 : Math.max(0, fullPx - heightPx));
+  }, [isAsked, heightPx, keep]);
+}
 
 /** A hidden screen has no size, and keeps the one it had. */
 const observeWhileShown: typeof observeElementRect = (list, tell) =>
