@@ -1,5 +1,5 @@
 import type { BootHooks } from './bootSteps';
-import { type LaneManagers, managerNameOf } from './ipc/laneManagers';
+import { type LaneManagers, managerNameOf } from './ipc/chat/laneManagers';
 import type { AppServices } from './ipc/services';
 import { makeDatabaseLike } from './orchestrator/databaseLike';
 import { DynamicWorkflowTracker } from './orchestrator/dynamicWorkflows';

@@ -1,5 +1,5 @@
 import { type Chats, createChats, requireManager } from './ipc/chat';
-import { registerChatInputHandlers } from './ipc/chatInput';
+import { registerChatInputHandlers } from './ipc/chat/chatInput';
 import { registerClaudePanelHandlers } from './ipc/claudePanel';
 import { registerHalvoranHandlers } from './ipc/halvoran';
 import { registerIdeaSessionHandler } from './ipc/ideaSession';

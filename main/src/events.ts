@@ -1,6 +1,6 @@
 import type { PushedValues } from '../../shared/bridge';
 import type { BootHooks } from './bootSteps';
-import { managerOfLane } from './ipc/laneManagers';
+import { managerOfLane } from './ipc/chat/laneManagers';
 import type { AppServices } from './ipc/services';
 import { pushToPage } from './pushToPage';
 import { ChatTurns } from './services/chats/chatTurns';

@@ -1,14 +1,14 @@
 import type { BootHooks } from './bootSteps';
 import { registerAppHandlers } from './ipc/app';
 import { registerArtifactHtmlHandlers } from './ipc/artifactHtml';
-import { getBlockedRunIds } from './ipc/blockedRuns';
 import { registerBugReportHandlers } from './ipc/bugReport';
+import { getBlockedRunIds } from './ipc/chat/blockedRuns';
+import { managerOfLane } from './ipc/chat/laneManagers';
 import { registerDialogHandlers } from './ipc/dialog';
 import { createFileOps } from './ipc/file';
 import { backfillLandedSprintCloseOuts, createGitOps } from './ipc/git';
 import { createGitPrerequisiteOps } from './ipc/gitPrerequisite';
 import { registerIdeaAttachmentHandlers } from './ipc/ideaAttachments';
-import { managerOfLane } from './ipc/laneManagers';
 import { setupLogHandlers } from './ipc/logs';
 import { registerModelHandlers } from './ipc/models';
 import { registerProjectHandlers } from './ipc/project';

@@ -1,7 +1,7 @@
 import { resolveModelAlias } from '../../shared/agents';
 import type { BootHooks } from './bootSteps';
-import { getBlockedRunIds } from './ipc/blockedRuns';
-import { managerOfLane } from './ipc/laneManagers';
+import { getBlockedRunIds } from './ipc/chat/blockedRuns';
+import { managerOfLane } from './ipc/chat/laneManagers';
 import type { AppServices } from './ipc/services';
 import { drainLegacyIdleReviewItems } from './orchestrator/legacyIdleReviewDrain';
 import { ReviewItemRouter } from './orchestrator/reviewItemRouter';

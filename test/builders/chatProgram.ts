@@ -1,5 +1,5 @@
 import { openChats } from '../../main/src/chatComposition';
-import type { LaneManagers } from '../../main/src/ipc/laneManagers';
+import type { LaneManagers } from '../../main/src/ipc/chat/laneManagers';
 import type { AppServices } from '../../main/src/ipc/services';
 import { createStopSessionAgents } from '../../main/src/ipc/sessionAgents';
 import { makeChatSentinelProvider } from '../../main/src/orchestrator/chatSentinelProvider';

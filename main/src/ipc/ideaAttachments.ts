@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { IdeaAttachment } from '../../../shared/types/backlog';
 import type { Messaging } from '../shell';
 import { getHalvoranSubdirectory } from '../utils/halvoranDirectory';
-import { attachmentExtension, dataUrlBytes } from './attachmentFiles';
+import { attachmentExtension, dataUrlBytes } from './chat/attachmentFiles';
 import { answerRequests } from './requests';
 
 export function registerIdeaAttachmentHandlers(messaging: Pick<Messaging, 'handle'>): void {

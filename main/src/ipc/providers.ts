@@ -5,7 +5,7 @@ import type { ConfigManager } from '../services/configManager';
 import { type CodexSdkManagerLike, isCodexSdkManagerLike } from '../services/panels/laneSeams';
 import type { Messaging } from '../shell';
 import { detectClaudeBinary, detectClaudeCredentials } from '../utils/claudeDetection';
-import { type LaneManagers, managerOfLane } from './laneManagers';
+import { type LaneManagers, managerOfLane } from './chat/laneManagers';
 import { answeringWithReason, answerRequests, refuse } from './requests';
 
 export type CodexAccess = Pick<LaneManagers<object>, 'codexSdkManager'>;

@@ -6,11 +6,11 @@ import {
   logValidationFailure,
   type SessionValidator,
 } from '../utils/sessionValidation';
-import { saveImages, saveLargeText } from './attachmentFiles';
+import { saveImages, saveLargeText } from './chat/attachmentFiles';
+import { readInteractiveResumeState, toChatMessages, toChatPrompts } from './chat/sessionConversation';
 import { openMainRepoSession } from './mainRepoSession';
 import { answering, answeringWithReason, answerRequests, refuse } from './requests';
 import { dismissSession, type SessionArchiveDeps } from './sessionArchive';
-import { readInteractiveResumeState, toChatMessages, toChatPrompts } from './sessionConversation';
 
 export interface SessionHandlerDeps extends SessionArchiveDeps {
   sessionValidator: SessionValidator;

@@ -18,7 +18,7 @@ import type { PanelManager } from '../../services/panelManager';
 import type { AbstractCliManager } from '../../services/panels/cli/AbstractCliManager';
 import type { SessionManager } from '../../services/sessionManager';
 import type { SubstrateDispatchFacade } from '../../services/substrateDispatchFacade';
-import { type LaneManagers, managerOfLane } from '../laneManagers';
+import { type LaneManagers, managerOfLane } from './laneManagers';
 
 /** What it takes to hand a message to the agent of a chat. */
 export interface ChatServices extends LaneManagers {

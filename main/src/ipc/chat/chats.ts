@@ -1,13 +1,13 @@
 import type { MessageDelivery } from '../../../../shared/types/conversation';
 import type { ToolPanel } from '../../../../shared/types/panels';
 import { AGENT_LANES, type AgentLane, isPtyLane } from '../../services/panelLanes';
-import { managerOfLane } from '../laneManagers';
 import { isExitOfChat, restAfterExit } from './agentExit';
 import { CODEX_CHAT_BRIEFING } from './briefings';
 import type { ChatLane } from './chatLane';
 import { storeChatOutput } from './chatOutput';
 import { laneOfPanel } from './chatServices';
 import { type ClaudeChatDeps, ClaudeChatLane } from './claudeChatLane';
+import { managerOfLane } from './laneManagers';
 import { createStructuredChatLane, type StructuredChatLane } from './structuredChatLane';
 import { TerminalChats, type TerminalStart } from './terminalChats';
 

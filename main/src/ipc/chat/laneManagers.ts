@@ -1,5 +1,5 @@
-import type { AgentLane } from '../services/panelLanes';
-import type { AbstractCliManager } from '../services/panels/cli/AbstractCliManager';
+import type { AgentLane } from '../../services/panelLanes';
+import type { AbstractCliManager } from '../../services/panels/cli/AbstractCliManager';
 
 /** Under which name the services hold the runtime manager of a lane. */
 const MANAGER_NAMES = {

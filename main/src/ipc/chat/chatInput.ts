@@ -1,18 +1,18 @@
 import { randomUUID } from 'node:crypto';
-import { agentProviderDisabledMessage } from '../../../shared/agents';
-import type { ToolPanel } from '../../../shared/types/panels';
-import type { LoggerLike } from '../../../shared/types/seams';
-import type { PanelManager } from '../services/panelManager';
-import type { SessionManager } from '../services/sessionManager';
-import type { Messaging } from '../shell';
-import { errorMessage } from '../utils/errorMessage';
+import { agentProviderDisabledMessage } from '../../../../shared/agents';
+import type { ToolPanel } from '../../../../shared/types/panels';
+import type { LoggerLike } from '../../../../shared/types/seams';
+import type { PanelManager } from '../../services/panelManager';
+import type { SessionManager } from '../../services/sessionManager';
+import type { Messaging } from '../../shell';
+import { errorMessage } from '../../utils/errorMessage';
 import {
   createValidationError,
   logValidationFailure,
   type SessionValidator,
-} from '../utils/sessionValidation';
-import type { Chats } from './chat';
-import { answering, answeringWithReason, answerRequests, type Refusal, refuse } from './requests';
+} from '../../utils/sessionValidation';
+import { answering, answeringWithReason, answerRequests, type Refusal, refuse } from '../requests';
+import type { Chats } from './chats';
 import { readInteractiveResumeState } from './sessionConversation';
 
 export interface ChatInputDeps {

@@ -1,6 +1,6 @@
-import { ApprovalRouter } from '../orchestrator/approvalRouter';
-import { QuestionRouter } from '../orchestrator/questionRouter';
-import { isAskingTerminal } from '../services/panels/laneSeams';
+import { ApprovalRouter } from '../../orchestrator/approvalRouter';
+import { QuestionRouter } from '../../orchestrator/questionRouter';
+import { isAskingTerminal } from '../../services/panels/laneSeams';
 import { type LaneManagers, managerOfLane } from './laneManagers';
 
 /** The runs whose agents wait for the user's leave or answer. Claude's terminal asks on its own screen. */

@@ -3,11 +3,11 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { encodeCwd } from '../../../shared/utils/encodeCwd';
-import { ScriptedAgent } from '../../../test/agents/scriptedAgent';
-import { ScriptedTerminal } from '../../../test/agents/scriptedTerminal';
-import { eventually } from '../../../test/builders';
-import { chatProgram } from '../../../test/builders/chatProgram';
+import { encodeCwd } from '../../../../shared/utils/encodeCwd';
+import { ScriptedAgent } from '../../../../test/agents/scriptedAgent';
+import { ScriptedTerminal } from '../../../../test/agents/scriptedTerminal';
+import { eventually } from '../../../../test/builders';
+import { chatProgram } from '../../../../test/builders/chatProgram';
 
 /** A chat with Codex. */
 async function codexChat() {

@@ -1,10 +1,10 @@
 /** What a chat holds, in the forms in which the page asks for it. */
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ChatMessage, ChatPrompt, InteractiveResumeState } from '../../../shared/types/conversation';
-import type { ToolPanel } from '../../../shared/types/panels';
-import type { DbSession } from '../database';
-import { conversationFolderOf } from '../utils/conversationFolder';
+import type { ChatMessage, ChatPrompt, InteractiveResumeState } from '../../../../shared/types/conversation';
+import type { ToolPanel } from '../../../../shared/types/panels';
+import type { DbSession } from '../../database';
+import { conversationFolderOf } from '../../utils/conversationFolder';
 
 export function toChatMessages(messages: readonly ChatMessage[]): ChatMessage[] {
   return messages.map((message) => ({ ...message, timestamp: inUtc(message.timestamp) }));

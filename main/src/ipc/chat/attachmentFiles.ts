@@ -2,8 +2,8 @@
 import { randomBytes } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { safeRunId } from '../orchestrator/artifactSnapshots';
-import { getHalvoranSubdirectory } from '../utils/halvoranDirectory';
+import { safeRunId } from '../../orchestrator/artifactSnapshots';
+import { getHalvoranSubdirectory } from '../../utils/halvoranDirectory';
 
 export interface PastedImage {
   name: string;
