@@ -2,11 +2,11 @@ import { type Chats, createChats, requireManager } from './ipc/chat';
 import { registerChatInputHandlers } from './ipc/chat/chatInput';
 import { registerClaudePanelHandlers } from './ipc/claudePanel';
 import { registerHalvoranHandlers } from './ipc/halvoran';
-import { registerIdeaSessionHandler } from './ipc/ideaSession';
 import { registerPanelHandlers } from './ipc/panels';
-import { registerQuickSessionHandlers } from './ipc/quickSession';
 import type { AppServices } from './ipc/services';
-import { discardSession } from './ipc/sessionArchive';
+import { registerIdeaSessionHandler } from './ipc/sessions/ideaSession';
+import { registerQuickSessionHandlers } from './ipc/sessions/quickSession';
+import { discardSession } from './ipc/sessions/sessionArchive';
 import type { AgentLane } from './services/panelLanes';
 import { terminalPanelManager } from './services/terminals';
 

@@ -1,7 +1,7 @@
 import { openChats } from '../../main/src/chatComposition';
 import type { LaneManagers } from '../../main/src/ipc/chat/laneManagers';
 import type { AppServices } from '../../main/src/ipc/services';
-import { createStopSessionAgents } from '../../main/src/ipc/sessionAgents';
+import { createStopSessionAgents } from '../../main/src/ipc/sessions/sessionAgents';
 import { makeChatSentinelProvider } from '../../main/src/orchestrator/chatSentinelProvider';
 import { WorkflowRegistry } from '../../main/src/orchestrator/workflowRegistry';
 import { ArchiveProgressManager } from '../../main/src/services/archiveProgressManager';

@@ -7,7 +7,7 @@ import type { Messaging } from '../shell';
 import { inBackground } from '../utils/background';
 import type { Chats } from './chat';
 import { answeringWithReason, answerRequests, refuse } from './requests';
-import type { StopSessionAgents } from './sessionAgents';
+import type { StopSessionAgents } from './sessions/sessionAgents';
 
 export interface PanelHandlerDeps {
   panelManager: PanelManager;

@@ -1,7 +1,12 @@
 import type { Project } from '../database';
 import { errorMessage } from '../utils/errorMessage';
 import { type ProjectScriptDeps, stopProjectScriptInternal } from './projectScript';
-import { endSession, hasOwnWorktree, removeSessionWorktree, type SessionArchiveDeps } from './sessionArchive';
+import {
+  endSession,
+  hasOwnWorktree,
+  removeSessionWorktree,
+  type SessionArchiveDeps,
+} from './sessions/sessionArchive';
 
 export type ProjectDeletionDeps = SessionArchiveDeps & ProjectScriptDeps;
 

@@ -6,8 +6,8 @@ import type { Project } from '../database';
 import type { PanelManager } from '../services/panelManager';
 import type { LogsManager, ScriptExecutionTracker } from '../services/panels/logPanel';
 import type { SessionManager } from '../services/sessionManager';
-import { openMainRepoSession } from './mainRepoSession';
 import { answeringWithReason, refuse } from './requests';
+import { openMainRepoSession } from './sessions/mainRepoSession';
 
 export interface ProjectScriptDeps {
   sessionManager: SessionManager;

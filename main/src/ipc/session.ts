@@ -8,9 +8,9 @@ import {
 } from '../utils/sessionValidation';
 import { saveImages, saveLargeText } from './chat/attachmentFiles';
 import { readInteractiveResumeState, toChatMessages, toChatPrompts } from './chat/sessionConversation';
-import { openMainRepoSession } from './mainRepoSession';
 import { answering, answeringWithReason, answerRequests, refuse } from './requests';
-import { dismissSession, type SessionArchiveDeps } from './sessionArchive';
+import { openMainRepoSession } from './sessions/mainRepoSession';
+import { dismissSession, type SessionArchiveDeps } from './sessions/sessionArchive';
 
 export interface SessionHandlerDeps extends SessionArchiveDeps {
   sessionValidator: SessionValidator;

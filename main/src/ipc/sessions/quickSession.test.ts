@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
-import type { QuickSessionRequest } from '../../../shared/types/quickSession';
-import { ScriptedAgent } from '../../../test/agents/scriptedAgent';
-import { ScriptedTerminal } from '../../../test/agents/scriptedTerminal';
-import { chatProgram } from '../../../test/builders/chatProgram';
+import type { QuickSessionRequest } from '../../../../shared/types/quickSession';
+import { ScriptedAgent } from '../../../../test/agents/scriptedAgent';
+import { ScriptedTerminal } from '../../../../test/agents/scriptedTerminal';
+import { chatProgram } from '../../../../test/builders/chatProgram';
 import {
   generateQuickWorktreeBranchName,
   QUICK_NAME_ADJECTIVES,
   QUICK_NAME_NOUNS,
-} from '../services/sessions/quickSessionNames';
+} from '../../services/sessions/quickSessionNames';
 
 const allAgents = () => ({
   claudeCodeManager: new ScriptedAgent({}),

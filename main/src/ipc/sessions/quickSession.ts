@@ -1,25 +1,25 @@
 import { z } from 'zod';
-import { AGENT_PROVIDERS, runtimesWithCapability } from '../../../shared/agents';
-import { CLI_SUBSTRATES } from '../../../shared/types/executionModel';
-import { PERMISSION_MODES } from '../../../shared/types/permissionMode';
-import type { QuickSession, QuickSessionRequest } from '../../../shared/types/quickSession';
-import type { RequestEnvelope } from '../../../shared/types/requestEnvelope';
-import { QUICK_SESSION_WORKTREE_MODES } from '../../../shared/types/worktreeMode';
-import { statement } from '../database/statement';
-import { runClaudeSdkSessionPreflights } from '../services/claudeSdkPreflight';
-import type { ConfigManager } from '../services/configManager';
-import { isPtyLane, resolvePanelLane } from '../services/panelLanes';
-import type { PanelManager } from '../services/panelManager';
+import { AGENT_PROVIDERS, runtimesWithCapability } from '../../../../shared/agents';
+import { CLI_SUBSTRATES } from '../../../../shared/types/executionModel';
+import { PERMISSION_MODES } from '../../../../shared/types/permissionMode';
+import type { QuickSession, QuickSessionRequest } from '../../../../shared/types/quickSession';
+import type { RequestEnvelope } from '../../../../shared/types/requestEnvelope';
+import { QUICK_SESSION_WORKTREE_MODES } from '../../../../shared/types/worktreeMode';
+import { statement } from '../../database/statement';
+import { runClaudeSdkSessionPreflights } from '../../services/claudeSdkPreflight';
+import type { ConfigManager } from '../../services/configManager';
+import { isPtyLane, resolvePanelLane } from '../../services/panelLanes';
+import type { PanelManager } from '../../services/panelManager';
 import {
   createQuickSessionCore,
   type QuickSessionPlan,
   type QuickSessionServices,
-} from '../services/quickSessionCore';
-import { validateDesignIdeaLink } from '../services/sessions/ideaLinks';
-import type { Messaging } from '../shell';
-import type { Chats } from './chat';
-import { answeringWithReason, answerRequests, type Refusal, refuse } from './requests';
-import { validateInput } from './validateInput';
+} from '../../services/quickSessionCore';
+import { validateDesignIdeaLink } from '../../services/sessions/ideaLinks';
+import type { Messaging } from '../../shell';
+import type { Chats } from '../chat';
+import { answeringWithReason, answerRequests, type Refusal, refuse } from '../requests';
+import { validateInput } from '../validateInput';
 
 export interface QuickSessionDeps extends QuickSessionServices {
   chats: Pick<Chats, 'open'>;

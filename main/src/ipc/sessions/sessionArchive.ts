@@ -1,15 +1,15 @@
 /** How a session ends: what works in it stops, its row is archived, and its worktree goes. */
 import { join } from 'node:path';
-import type { RequestEnvelope } from '../../../shared/types/requestEnvelope';
-import type { LoggerLike } from '../../../shared/types/seams';
-import type { DatabaseService, DbSession, Project } from '../database';
-import type { ArchiveProgressManager } from '../services/archiveProgressManager';
-import type { PanelManager } from '../services/panelManager';
-import type { SessionManager } from '../services/sessionManager';
-import type { WorktreeManager } from '../services/worktreeManager';
-import { errorMessage } from '../utils/errorMessage';
-import { cleanupSessionLogs } from './logs';
-import { refuse } from './requests';
+import type { RequestEnvelope } from '../../../../shared/types/requestEnvelope';
+import type { LoggerLike } from '../../../../shared/types/seams';
+import type { DatabaseService, DbSession, Project } from '../../database';
+import type { ArchiveProgressManager } from '../../services/archiveProgressManager';
+import type { PanelManager } from '../../services/panelManager';
+import type { SessionManager } from '../../services/sessionManager';
+import type { WorktreeManager } from '../../services/worktreeManager';
+import { errorMessage } from '../../utils/errorMessage';
+import { cleanupSessionLogs } from '../logs';
+import { refuse } from '../requests';
 import type { StopSessionAgents } from './sessionAgents';
 
 export interface SessionArchiveDeps {

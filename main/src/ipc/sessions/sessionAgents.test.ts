@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import type { AgentRuntime } from '../../../shared/agents';
-import type { CliSubstrate } from '../../../shared/types/executionModel';
-import type { ToolPanel } from '../../../shared/types/panels';
+import type { AgentRuntime } from '../../../../shared/agents';
+import type { CliSubstrate } from '../../../../shared/types/executionModel';
+import type { ToolPanel } from '../../../../shared/types/panels';
 import { createStopSessionAgents } from './sessionAgents';
 
 const panel = (id: string, type: ToolPanel['type'], substrate?: CliSubstrate) =>

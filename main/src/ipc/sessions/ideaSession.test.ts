@@ -1,10 +1,10 @@
 import type { Database } from 'better-sqlite3';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { AppConfig } from '../../../shared/types/config';
-import type { OpenIdeaSessionRequest } from '../../../shared/types/ideaSession';
-import { insertRow, migratedDatabase, projectWithSession } from '../../../test/builders';
-import { chatProgram } from '../../../test/builders/chatProgram';
-import { resolveIdeaSessionIdentity } from '../services/sessions/ideaSession';
+import type { AppConfig } from '../../../../shared/types/config';
+import type { OpenIdeaSessionRequest } from '../../../../shared/types/ideaSession';
+import { insertRow, migratedDatabase, projectWithSession } from '../../../../test/builders';
+import { chatProgram } from '../../../../test/builders/chatProgram';
+import { resolveIdeaSessionIdentity } from '../../services/sessions/ideaSession';
 
 function insertIdea(db: Database, projectId: number, idea: object = {}): void {
   const board_id = `board-${projectId}-default`;

@@ -1,13 +1,13 @@
 import { z } from 'zod';
-import type { OpenIdeaSessionRequest } from '../../../shared/types/ideaSession';
+import type { OpenIdeaSessionRequest } from '../../../../shared/types/ideaSession';
 import {
   type IdeaSessionDeps,
   OpenIdeaSessionError,
   openIdeaSession,
-} from '../services/sessions/ideaSession';
-import type { Messaging } from '../shell';
-import { answeringWithReason, answerRequests, refuse } from './requests';
-import { validateInput } from './validateInput';
+} from '../../services/sessions/ideaSession';
+import type { Messaging } from '../../shell';
+import { answeringWithReason, answerRequests, refuse } from '../requests';
+import { validateInput } from '../validateInput';
 
 const CHANNEL = 'sessions:open-idea-session';
 

@@ -1,9 +1,9 @@
-import type { ToolPanel } from '../../../shared/types/panels';
-import type { DbSession } from '../database';
-import { resolvePanelLane } from '../services/panelLanes';
-import type { AbstractCliManager } from '../services/panels/cli/AbstractCliManager';
-import type { Chats } from './chat';
-import { type LaneManagers, managerOfLane } from './chat/laneManagers';
+import type { ToolPanel } from '../../../../shared/types/panels';
+import type { DbSession } from '../../database';
+import { resolvePanelLane } from '../../services/panelLanes';
+import type { AbstractCliManager } from '../../services/panels/cli/AbstractCliManager';
+import type { Chats } from '../chat';
+import { type LaneManagers, managerOfLane } from '../chat/laneManagers';
 
 /**
  * Ends the agents behind these tabs, and resolves once they have ended. Rejects when one of them could not be

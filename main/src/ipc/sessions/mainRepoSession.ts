@@ -1,5 +1,5 @@
-import type { Session } from '../../../shared/types/session';
-import type { SessionManager } from '../services/sessionManager';
+import type { Session } from '../../../../shared/types/session';
+import type { SessionManager } from '../../services/sessionManager';
 
 /** The session that works in the project's own checkout. A new one rests at once, as no agent runs in it yet. */
 export async function openMainRepoSession(
