@@ -19,10 +19,10 @@ import {
   logValidationFailure,
   type SessionValidator,
 } from '../utils/sessionValidation';
-import { findComparisonBranch } from './comparisonBranch';
 import { aggregateExecutionDiffTotals } from './executionDiffAggregation';
 import { answering, answeringWithReason, refuse } from './requests';
 import { computeSessionFileStats } from './sessionFileStats';
+import { findComparisonBranch } from './sessionGit/comparisonBranch';
 
 export interface SessionOpsDeps {
   databaseService: DatabaseService;

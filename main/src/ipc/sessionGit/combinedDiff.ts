@@ -20,8 +20,8 @@ import type { GitDiffManager } from '../../services/gitDiffManager';
 import type { WorktreeManager } from '../../services/worktreeManager';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
 import { errorMessage } from '../../utils/errorMessage';
-import { findComparisonBranch } from '../comparisonBranch';
 import { resolveSessionDiffBaseRef } from '../sessionFileStats';
+import { findComparisonBranch } from './comparisonBranch';
 import { readWorktreeDiff } from './worktreeDiff';
 
 export interface DiffDeps {

@@ -1,5 +1,5 @@
-import type { Session } from '../../../shared/types/session';
-import type { WorktreeManager } from '../services/worktreeManager';
+import type { Session } from '../../../../shared/types/session';
+import type { WorktreeManager } from '../../services/worktreeManager';
 
 /**
  * The branch that a session's work is compared with: the project's main branch. Work in the project's own checkout
