@@ -8,7 +8,7 @@ import { workspace } from '../../../test/builders/workspace';
 import { ArchiveProgressManager } from '../services/archiveProgressManager';
 import { LogsManager, ScriptExecutionTracker } from '../services/panels/logPanel';
 import { registerProjectHandlers } from './project';
-import { ESTABLISHED_COMMITS, isEstablishedRepo, RECHECK_MS } from './repositoryMaturity';
+import { ESTABLISHED_COMMITS, isEstablishedRepo, RECHECK_MS } from './projects';
 
 async function projectPage() {
   const shop = await workspace();

@@ -12,9 +12,13 @@ import { askGit, isRepositoryRoot } from '../services/git';
 import type { GitStatusManager } from '../services/gitStatusManager';
 import type { Messaging } from '../shell';
 import { errorMessage } from '../utils/errorMessage';
-import { deleteProjectWithSessions, type ProjectDeletionDeps } from './projectDeletion';
-import { startProjectScript, stopProjectScriptInternal } from './projectScript';
-import { isEstablishedRepo } from './repositoryMaturity';
+import {
+  deleteProjectWithSessions,
+  isEstablishedRepo,
+  type ProjectDeletionDeps,
+  startProjectScript,
+  stopProjectScriptInternal,
+} from './projects';
 import { answering, answeringWithReason, answerRequests, type Refusal, refuse } from './requests';
 import { validateInput } from './validateInput';
 

@@ -1,12 +1,12 @@
-import type { Project } from '../database';
-import { errorMessage } from '../utils/errorMessage';
-import { type ProjectScriptDeps, stopProjectScriptInternal } from './projectScript';
+import type { Project } from '../../database';
+import { errorMessage } from '../../utils/errorMessage';
 import {
   endSession,
   hasOwnWorktree,
   removeSessionWorktree,
   type SessionArchiveDeps,
-} from './sessions/sessionArchive';
+} from '../sessions/sessionArchive';
+import { type ProjectScriptDeps, stopProjectScriptInternal } from './projectScript';
 
 export type ProjectDeletionDeps = SessionArchiveDeps & ProjectScriptDeps;
 

@@ -1,13 +1,13 @@
 /** The Run button of a project. One script runs in the whole application. */
-import type { ToolPanel } from '../../../shared/types/panels';
-import type { RequestEnvelope } from '../../../shared/types/requestEnvelope';
-import type { LoggerLike } from '../../../shared/types/seams';
-import type { Project } from '../database';
-import type { PanelManager } from '../services/panelManager';
-import type { LogsManager, ScriptExecutionTracker } from '../services/panels/logPanel';
-import type { SessionManager } from '../services/sessionManager';
-import { answeringWithReason, refuse } from './requests';
-import { openMainRepoSession } from './sessions/mainRepoSession';
+import type { ToolPanel } from '../../../../shared/types/panels';
+import type { RequestEnvelope } from '../../../../shared/types/requestEnvelope';
+import type { LoggerLike } from '../../../../shared/types/seams';
+import type { Project } from '../../database';
+import type { PanelManager } from '../../services/panelManager';
+import type { LogsManager, ScriptExecutionTracker } from '../../services/panels/logPanel';
+import type { SessionManager } from '../../services/sessionManager';
+import { answeringWithReason, refuse } from '../requests';
+import { openMainRepoSession } from '../sessions/mainRepoSession';
 
 export interface ProjectScriptDeps {
   sessionManager: SessionManager;

@@ -1,4 +1,4 @@
-import { runGitAsync } from '../utils/commandRunner';
+import { runGitAsync } from '../../utils/commandRunner';
 
 /** With fewer commits a repository counts as a fresh start. */
 export const ESTABLISHED_COMMITS = 10;
