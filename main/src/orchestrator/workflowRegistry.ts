@@ -13,7 +13,7 @@ import type {
   WorkflowVariantRow,
 } from '../../../shared/types/workflowRows';
 import type { WorkflowDefinition } from '../../../shared/types/workflows';
-import { type CreatedRun, createRun, type RunCreationSettings, type RunOptions } from './runCreation';
+import { type CreatedRun, createRun, type RunCreationSettings, type RunOptions } from './runs/runCreation';
 import * as store from './workflowStore';
 
 export class WorkflowRegistry {

@@ -9,7 +9,7 @@ import {
   selectSessionBatchIds,
   selectSessionsOfCompletedSprints,
   stampSessionRunsMerged,
-} from '../../orchestrator/sessionRunOutcomes';
+} from '../../orchestrator/runs/sessionRunOutcomes';
 import { SprintLaneStore } from '../../orchestrator/sprintLaneStore';
 import { TaskChangeRouter } from '../../orchestrator/taskChangeRouter';
 import { isRepositoryRoot } from '../../services/git';

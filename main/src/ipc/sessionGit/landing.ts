@@ -9,7 +9,7 @@ import {
   selectSessionBatchIds,
   selectSessionRuns,
   stampSessionRunsCompleted,
-} from '../../orchestrator/sessionRunOutcomes';
+} from '../../orchestrator/runs/sessionRunOutcomes';
 import type { PushToPage } from '../../pushToPage';
 import { MergeConflictError } from '../../services/git';
 import type { GitStatusManager } from '../../services/gitStatusManager';

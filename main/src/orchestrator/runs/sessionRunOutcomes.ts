@@ -1,6 +1,6 @@
 /** What becomes of the workflow runs in a session when its branch is delivered, or given up as it is. */
-import type { DatabaseLike } from '../../../shared/types/seams';
-import { statement } from '../database/statement';
+import type { DatabaseLike } from '../../../../shared/types/seams';
+import { statement } from '../../database/statement';
 
 const merge = statement<[{ sessionId: string; mergeSha: string | null }]>(`
   UPDATE workflow_runs

@@ -2,24 +2,30 @@
  * Creates runs: settles everything that a run keeps for life, refuses what cannot be before anything is written,
  * and stores the run together with the definition that it executes.
  *
- *   launchResolution.ts  permissions, provider, runtime, model
- *   runGraph.ts          the definition
- *   runLeader.ts         who walks it
+ *   ../launchResolution.ts  permissions, provider, runtime, model
+ *   runGraph.ts             the definition
+ *   runLeader.ts            who walks it
  */
 import { randomUUID } from 'node:crypto';
-import type { CliSubstrate, ExecutionModel } from '../../../shared/types/executionModel';
-import { BASELINE_VARIANT_SENTINEL } from '../../../shared/types/experiments';
-import type { PermissionMode } from '../../../shared/types/permissionMode';
-import type { DatabaseLike } from '../../../shared/types/seams';
-import type { VerificationType } from '../../../shared/types/visualVerification';
-import { QUICK_WORKFLOW_NAME } from '../../../shared/types/workflows';
-import { type LaunchChoices, type LaunchSettings, resolveLaunch } from './launchResolution';
+import type { CliSubstrate, ExecutionModel } from '../../../../shared/types/executionModel';
+import { BASELINE_VARIANT_SENTINEL } from '../../../../shared/types/experiments';
+import type { PermissionMode } from '../../../../shared/types/permissionMode';
+import type { DatabaseLike } from '../../../../shared/types/seams';
+import type { VerificationType } from '../../../../shared/types/visualVerification';
+import { QUICK_WORKFLOW_NAME } from '../../../../shared/types/workflows';
+import { type LaunchChoices, type LaunchSettings, resolveLaunch } from '../launchResolution';
+import { computeSpecHash } from '../specHash';
+import { resolveVisualVerification } from '../visualVerificationResolver';
+import {
+  insertRun,
+  type NewRun,
+  type RotationStore,
+  recordRevision,
+  requireWorkflow,
+} from '../workflowStore';
+import { refusal } from '../workflowStore/refusal';
 import { evalDefault, type RunGraphChoices, resolveRunGraph } from './runGraph';
 import { assertLeadable, executionModelUnder } from './runLeader';
-import { computeSpecHash } from './specHash';
-import { resolveVisualVerification } from './visualVerificationResolver';
-import { insertRun, type NewRun, type RotationStore, recordRevision, requireWorkflow } from './workflowStore';
-import { refusal } from './workflowStore/refusal';
 
 export interface RunCreationSettings extends LaunchSettings {
   getVisualVerifyConfig?(): { enabled: boolean; defaultType: VerificationType };

@@ -4,8 +4,8 @@ import {
   HUMAN_GATE_AGENT,
   isAgentRuntime,
   providerForRuntime,
-} from '../../../shared/agents';
-import { DEFAULT_RUNTIME_MIX, definitionAgentKeys, type RuntimeMix } from '../../../shared/tuning';
+} from '../../../../shared/agents';
+import { DEFAULT_RUNTIME_MIX, definitionAgentKeys, type RuntimeMix } from '../../../../shared/tuning';
 import {
   type ExecutionModel,
   MixedProviderOrchestratedError,
@@ -14,12 +14,12 @@ import {
   providerLabel,
   providerSupportsOrchestrated,
   RuntimeMixOrchestratedError,
-} from '../../../shared/types/executionModel';
-import type { DatabaseLike } from '../../../shared/types/seams';
-import { resolveWorkflowDefinition } from '../../../shared/types/workflows';
-import { readIfThere } from '../database/olderSchema';
-import { statement } from '../database/statement';
-import type { ResolvedLaunch } from './launchResolution';
+} from '../../../../shared/types/executionModel';
+import type { DatabaseLike } from '../../../../shared/types/seams';
+import { resolveWorkflowDefinition } from '../../../../shared/types/workflows';
+import { readIfThere } from '../../database/olderSchema';
+import { statement } from '../../database/statement';
+import type { ResolvedLaunch } from '../launchResolution';
 
 /** Steps that a mix has put on two providers need somebody above both, and that is not one of their agents. */
 export function executionModelUnder(

@@ -1,12 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { materializeForLevel, materializeForLevelAndMix, type TuningLevel } from '../../../shared/tuning';
-import { isMixedProviderOrchestratedError } from '../../../shared/types/executionModel';
-import { WORKFLOW_DEFINITIONS } from '../../../shared/workflows/builtInDefinitions';
-import { insertRow, migratedDatabase, recordingLogger } from '../../../test/builders';
+import { materializeForLevel, materializeForLevelAndMix, type TuningLevel } from '../../../../shared/tuning';
+import { isMixedProviderOrchestratedError } from '../../../../shared/types/executionModel';
+import { WORKFLOW_DEFINITIONS } from '../../../../shared/workflows/builtInDefinitions';
+import { insertRow, migratedDatabase, recordingLogger } from '../../../../test/builders';
+import { computeSpecHash, resolveRunFrozenSpec } from '../specHash';
+import { WorkflowRegistry } from '../workflowRegistry';
+import { NO_ROTATIONS } from '../workflowStore';
 import type { RunCreationSettings, RunOptions } from './runCreation';
-import { computeSpecHash, resolveRunFrozenSpec } from './specHash';
-import { WorkflowRegistry } from './workflowRegistry';
-import { NO_ROTATIONS } from './workflowStore';
 
 const allProviders = () => ({ claude: true, codex: true, omp: true, pi: true });
 

@@ -11,11 +11,11 @@ import {
   type TuningLevel,
   type TuningOverrideReason,
   tuningOverrideRejection,
-} from '../../../shared/tuning';
-import type { DatabaseLike } from '../../../shared/types/seams';
-import type { Workflow } from '../../../shared/types/workflowRows';
-import { hasCustomSpecSlot, isHalvoranWorkflowName } from '../../../shared/types/workflows';
-import { effectiveTuningLevel, selectVariant } from './workflowStore';
+} from '../../../../shared/tuning';
+import type { DatabaseLike } from '../../../../shared/types/seams';
+import type { Workflow } from '../../../../shared/types/workflowRows';
+import { hasCustomSpecSlot, isHalvoranWorkflowName } from '../../../../shared/types/workflows';
+import { effectiveTuningLevel, selectVariant } from '../workflowStore';
 
 export interface RunGraphChoices {
   /** Dials for this run alone. */
