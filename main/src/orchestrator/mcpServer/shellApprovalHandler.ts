@@ -15,7 +15,7 @@ import {
   showDispatchToSprint,
 } from '../permissionModeMapper';
 import { isToolAllowed, loadMergedPermissionRules, type PermissionRuleSet } from '../permissionRules';
-import { resolveRunAgentPermissionMode } from '../sessionPermissionMode';
+import { resolveRunAgentPermissionMode } from '../sessions/sessionPermissionMode';
 import { resolveCaller } from './callerResolver';
 import { CLAUDE_HOOK_CLIENT, type RequestFrame } from './frames';
 

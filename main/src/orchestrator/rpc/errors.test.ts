@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { RunFileError } from '../runFileError';
+import { RunFileError } from '../sessions/runFileError';
 import { codeTable, rethrowAsRpcError, withRunFileErrorMapping } from './errors';
 
 class LaneError extends Error {

@@ -1,5 +1,5 @@
 import { TRPCError } from '@trpc/server';
-import { RunFileError, type RunFileErrorReason } from '../runFileError';
+import { RunFileError, type RunFileErrorReason } from '../sessions/runFileError';
 
 export type RpcErrorCode = TRPCError['code'];
 

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { listSessionFiles, readSessionFile } from '../../sessionFiles';
+import { listSessionFiles, readSessionFile } from '../../sessions/sessionFiles';
 import { requireField } from '../context';
 import { withRunFileErrorMapping } from '../errors';
 import { protectedProcedure, router } from '../procedures';

@@ -2,10 +2,10 @@
 import type { Dirent, Stats } from 'node:fs';
 import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { isAbsolute, join, normalize, relative, sep } from 'node:path';
-import type { DatabaseLike } from '../../../shared/types/seams';
-import type { RunFileContent, RunFileEntry } from '../../../shared/types/sessionFiles';
-import { statement } from '../database/statement';
-import { isWithin } from '../utils/isWithin';
+import type { DatabaseLike } from '../../../../shared/types/seams';
+import type { RunFileContent, RunFileEntry } from '../../../../shared/types/sessionFiles';
+import { statement } from '../../database/statement';
+import { isWithin } from '../../utils/isWithin';
 import { RunFileError } from './runFileError';
 
 /** Larger files are not shown as text. */

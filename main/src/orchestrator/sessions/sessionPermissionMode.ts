@@ -1,6 +1,6 @@
-import { isPermissionMode, type PermissionMode } from '../../../shared/types/permissionMode';
-import type { DatabaseLike } from '../../../shared/types/seams';
-import { statement } from '../database/statement';
+import { isPermissionMode, type PermissionMode } from '../../../../shared/types/permissionMode';
+import type { DatabaseLike } from '../../../../shared/types/seams';
+import { statement } from '../../database/statement';
 
 export interface SessionPermissionModeDeps {
   databaseService: {

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { migratedDatabase, projectWithSession, temporaryFolder } from '../../../test/builders';
+import { migratedDatabase, projectWithSession, temporaryFolder } from '../../../../test/builders';
 import {
   listFilesInWorktree,
   listSessionFiles,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { insertRun, migratedDatabaseService, projectWithSession } from '../../../test/builders';
-import { SessionManager } from '../services/sessionManager';
+import { insertRun, migratedDatabaseService, projectWithSession } from '../../../../test/builders';
+import { SessionManager } from '../../services/sessionManager';
 import { resolveRunAgentPermissionMode, updateSessionAgentPermissionMode } from './sessionPermissionMode';
 
 test('a new permission mode is stored, told, and holds for the runs of the session', () => {

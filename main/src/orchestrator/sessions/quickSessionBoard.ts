@@ -1,12 +1,12 @@
-import type { DatabaseLike } from '../../../shared/types/seams';
+import type { DatabaseLike } from '../../../../shared/types/seams';
 import {
   parseTriageState,
   parseWaitingOn,
   type QuickSessionRow,
   type QuickSessionState,
-} from '../../../shared/types/sessionSummary';
-import { hashAskText } from '../database/askText';
-import { statement } from '../database/statement';
+} from '../../../../shared/types/sessionSummary';
+import { hashAskText } from '../../database/askText';
+import { statement } from '../../database/statement';
 
 interface BoardRow extends Omit<QuickSessionRow, 'state' | 'unviewed' | 'summaryState' | 'waitingOn'> {
   unviewed: 0 | 1;

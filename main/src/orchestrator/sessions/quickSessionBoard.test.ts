@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import type { SessionStatus } from '../../../shared/workflows/sessionStateMachine';
-import { migratedDatabase, projectWithSession } from '../../../test/builders';
-import { dismissSessionAsk, upsertSessionSummary } from '../database/repositories/sessionSummaries';
+import type { SessionStatus } from '../../../../shared/workflows/sessionStateMachine';
+import { migratedDatabase, projectWithSession } from '../../../../test/builders';
+import { dismissSessionAsk, upsertSessionSummary } from '../../database/repositories/sessionSummaries';
 import { deriveQuickSessionState, listQuickSessions } from './quickSessionBoard';
 
 test.each<[status: SessionStatus, chatRunId: string | null, state: string]>([
