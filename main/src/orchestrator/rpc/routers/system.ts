@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { buildSystemSnapshot, type SystemSnapshotProvider, startingSnapshot } from '../../systemSnapshot';
+import { buildSystemSnapshot, type SystemSnapshotProvider, startingSnapshot } from '../../system';
 import { protectedProcedure, router } from '../procedures';
 
 let provider: SystemSnapshotProvider | undefined;

@@ -7,7 +7,7 @@ import type {
   TcpPortEntry,
   WatchedPort,
   WorktreeRegistryEntry,
-} from '../../../shared/types/systemSnapshot';
+} from '../../../../shared/types/systemSnapshot';
 import { probePort } from './probePort';
 
 export const DISK_SIZING_UNSUPPORTED_REASON =

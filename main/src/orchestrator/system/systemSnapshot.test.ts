@@ -1,7 +1,7 @@
 import type { AddressInfo } from 'node:net';
 import { createServer } from 'node:net';
 import { expect, test, vi } from 'vitest';
-import type { DiskUsage, WorktreeRegistryEntry } from '../../../shared/types/systemSnapshot';
+import type { DiskUsage, WorktreeRegistryEntry } from '../../../../shared/types/systemSnapshot';
 import {
   buildSystemSnapshot,
   excludeNestedWorktreeUsage,

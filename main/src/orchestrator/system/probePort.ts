@@ -1,5 +1,5 @@
 import { connect } from 'node:net';
-import type { TcpPortEntry } from '../../../shared/types/systemSnapshot';
+import type { TcpPortEntry } from '../../../../shared/types/systemSnapshot';
 
 const PATIENCE_MS = 1000;
 
