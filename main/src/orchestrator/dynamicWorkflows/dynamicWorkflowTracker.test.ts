@@ -17,7 +17,7 @@ import {
 import { ReviewItemRouter } from '../reviewItemRouter';
 import { DynamicWorkflowTracker, dynamicWorkflowEvents } from './index';
 
-function trackedSession({ idleTimeoutMs = 60_000 } = {}) {
+function trackedSession({ idleTimeoutMs = 60_000, pollMs = 10 } = {}) {
   const db = migratedDatabase();
   const logger = recordingLogger();
   const worktreePath = temporaryFolder();
@@ -29,7 +29,7 @@ function trackedSession({ idleTimeoutMs = 60_000 } = {}) {
   ReviewItemRouter.initialize(db);
   const rollups: string[] = [];
   const rollupUsage = (_: unknown, id: string) => rollups.push(id);
-  const tracker = DynamicWorkflowTracker.initialize(db, { logger, rollupUsage, pollMs: 10, idleTimeoutMs });
+  const tracker = DynamicWorkflowTracker.initialize(db, { logger, rollupUsage, pollMs, idleTimeoutMs });
   const events: DynamicWorkflowChangedEvent[] = [];
   dynamicWorkflowEvents.on('event', (event) => events.push(event));
   onTestFinished(() => {
@@ -79,7 +79,7 @@ test('the notice of a finished workflow goes with its session', async () => {
 });
 
 test('an end is told with its record, which is written a moment after the agent speaks of it', async () => {
-  const { tracker, conversation, launch, end, notices } = trackedSession();
+  const { tracker, conversation, launch, end, notices } = trackedSession({ pollMs: 200 });
   launch('one');
   end('one');
   await wait(30);

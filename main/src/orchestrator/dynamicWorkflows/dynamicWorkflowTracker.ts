@@ -72,7 +72,7 @@ const IDLE_TIMEOUT_MS = 30 * 60_000;
 const TRANSCRIPT_DELAY_MS = 300;
 const SCRIPT_META_RETRY_DELAYS_MS = [250, 1000, 3000];
 /** The agent tells of the end a moment before the record of it is written. */
-const RECORD_RETRY_DELAYS_MS = [100, 300, 600];
+const RECORD_POLLS = 4;
 
 /**
  * Watches the workflows that agents of Claude Code run by themselves: shows their progress, counts what they use
@@ -273,12 +273,12 @@ export class DynamicWorkflowTracker {
 
   private async readRecord({ files, state }: TrackedWorkflow): Promise<DynamicWorkflowCompletion | null> {
     if (!files) return null;
-    for (const delayMs of [0, ...RECORD_RETRY_DELAYS_MS]) {
-      if (delayMs > 0) await wait(delayMs, undefined, { ref: false });
-      const record = await readCompletionRecord(files.recordPath, this.options.logger, state.taskId);
-      if (record) return record;
+    const { logger, pollMs = POLL_MS } = this.options;
+    for (let poll = 0; ; poll++) {
+      const record = await readCompletionRecord(files.recordPath, logger, state.taskId);
+      if (record || poll === RECORD_POLLS) return record;
+      await wait(pollMs, undefined, { ref: false });
     }
-    return null;
   }
 
   private finalize(workflow: TrackedWorkflow, completion: DynamicWorkflowCompletion): Promise<void> {
