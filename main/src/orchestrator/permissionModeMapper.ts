@@ -3,8 +3,8 @@ import type { PermissionMode } from '../../../shared/types/permissionMode';
 import type { LoggerLike } from '../../../shared/types/seams';
 import { errorMessage } from '../utils/errorMessage';
 import { type ApprovalDecision, ApprovalRouter } from './approvalRouter';
+import { isSafeReadOnlyToolCall } from './inbox/readOnlyCommands';
 import { makeLoggerLike } from './loggerLike';
-import { isSafeReadOnlyToolCall } from './readOnlyCommands';
 import { SprintLaneStore } from './sprintLaneStore';
 
 export interface PreToolUseHookAnswer {

@@ -10,7 +10,7 @@
  *   gateRunStatus.ts       the status of a run meanwhile
  *   approvalTable.ts, questionTable.ts         the calls and questions themselves
  *   approvalRecovery.ts, questionRecovery.ts   what becomes of them after a restart
- *   bashRules.ts           which command lines the permission rules cover
+ *   bashRules.ts           which command lines the permission rules cover; readOnlyCommands.ts those that do no harm
  *   agentTools.ts          what agents are offered
  *
  * Modules of the orchestration core import single files; the composition imports this one.

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { splitShellSegments } from '../shellSegments';
 import { isSafeReadOnlyBashCommand, isSafeReadOnlyToolCall } from './readOnlyCommands';
-import { splitShellSegments } from './shellSegments';
 
 const READ_ONLY = [
   'git status',

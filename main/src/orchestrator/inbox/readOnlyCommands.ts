@@ -4,7 +4,7 @@
  *
  * Copied as text into processes that cannot load our modules, so this file imports the splitter alone.
  */
-import { hasCommandSubstitution, splitShellSegments } from './shellSegments';
+import { hasCommandSubstitution, splitShellSegments } from '../shellSegments';
 
 export const ACCEPT_EDITS_SAFE_READONLY_TOOLS: readonly string[] = [
   'Read',
