@@ -86,12 +86,11 @@ test("a session's work is read, committed and landed, and then the session goes"
 test('the question whether to trust a repository has all keys while it stands there', async () => {
   const { path, write } = await gitProject();
   write('.claude/settings.json', '{"permissions": {"allow": ["Bash(rm:*)"]}}');
-  const { page } = await startApp();
-  await page.evaluate(async (folder) => {
-    const { projects, sessions } = window.desktopApi;
-    const added = await projects.create({ name: 'Shop', path: folder });
-    await sessions.createQuick({ projectId: (added.success && added.data?.id) || 0 });
-  }, path);
+  const records = migratedDatabaseService();
+  const { id: projectId } = records.createProject('Shop', path);
+  records.close();
+  const { page } = await startApp({ dataDirectory: dirname(records.getDb().name) });
+  await page.evaluate((id) => window.desktopApi.sessions.createQuick({ projectId: id }), projectId);
   await page.getByText('Trust the agent settings of "Shop"?').waitFor();
   await page.keyboard.press('Control+k');
   expect(await page.getByLabel('Find anything').count()).toBe(0);

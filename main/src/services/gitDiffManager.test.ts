@@ -213,8 +213,8 @@ test('what cannot be compared has no changes, and no name acts as an option', as
 
 test('a worktree that cannot be read is an error and not one without changes', async () => {
   const gone = join(temporaryFolder(), 'gone');
-  await expect(diffs.captureWorkingDirectoryDiff(gone)).rejects.toThrow('ENOENT');
-  await expect(diffs.getDiffStatsAgainstRef(gone)).rejects.toThrow('ENOENT');
+  await expect(diffs.captureWorkingDirectoryDiff(gone)).rejects.toThrow('is gone');
+  await expect(diffs.getDiffStatsAgainstRef(gone)).rejects.toThrow('is gone');
   mkdirSync(gone);
   await expect(diffs.getDiffStatsAgainstRef(gone)).rejects.toThrow('not a git repository');
   await expect(diffs.getDiffGroups(gone, null)).rejects.toThrow('Command failed');

@@ -1,5 +1,7 @@
-import { dirname } from 'node:path';
+import { writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
+import { claudeExecutable } from '../../../test/agents';
 import { type RunningApp, startApp } from '../../../test/app';
 import { axeFaults } from '../../../test/app/axeFaults';
 import { eventually, gitProject, migratedDatabaseService } from '../../../test/builders';
@@ -9,6 +11,10 @@ async function appWithProject(): Promise<RunningApp & { projectId: number }> {
   const { id: projectId } = records.createProject('Garden', (await gitProject()).path);
   const dataDirectory = dirname(records.getDb().name);
   records.close();
+  writeFileSync(
+    join(dataDirectory, 'config.json'),
+    JSON.stringify({ claudeExecutablePath: claudeExecutable() }),
+  );
   const app = await startApp({ dataDirectory });
   await app.page.getByRole('button', { name: 'Garden' }).waitFor();
   return Object.assign(app, { projectId });
@@ -73,9 +79,9 @@ test('a workflow of their own has variants that take turns, and goes when nobody
   await keyboard.press('Control+,');
   await page.getByRole('button', { name: 'Workflows', exact: true }).click();
   await page.getByRole('button', { name: 'Planner: agent: As all runs' }).click();
-  await page.getByRole('menuitemradio', { name: 'Codex' }).click();
+  await page.getByRole('menuitemradio', { name: 'Claude in its terminal' }).click();
   await eventually(() => rpc.halvoran.config.get.query()).toMatchObject({
-    data: { runTypeDefaults: { 'workflow:wf-global-planner': { agentRuntime: 'codex-sdk' } } },
+    data: { runTypeDefaults: { 'workflow:wf-global-planner': { agentRuntime: 'claude-interactive' } } },
   });
   await page.getByRole('button', { name: 'Change their steps' }).click();
   await page.getByRole('button', { name: 'New workflow' }).click();
