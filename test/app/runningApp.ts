@@ -17,7 +17,7 @@ export interface AppOptions {
   firstAnswer?: string;
 }
 
-const STARTING_MS = 15_000;
+const STARTING_MS = 30_000;
 const QUITTING_MS = 8000;
 
 /** One process of the program and its window. */
