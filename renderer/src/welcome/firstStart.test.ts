@@ -18,7 +18,7 @@ async function dropFolder(page: Page, path: string): Promise<void> {
 test('a person who has nothing yet comes to a signed-in agent, a first project and the first words to it', async () => {
   const { page } = await startApp();
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
-  const start = page.getByRole('button', { name: 'Start', exact: true });
+  const start = page.getByRole('button', { name: /^Start/ });
 
   await page.getByText('Who signs the commits?').waitFor();
   expect(await axeFaults(page)).toEqual([]);
@@ -52,6 +52,6 @@ test('a person who has nothing yet comes to a signed-in agent, a first project a
   await page.getByText(garden, { exact: true }).waitFor();
   expect(existsSync(join(garden, '.git'))).toBe(true);
 
-  await start.click();
+  await page.keyboard.press('Enter');
   await page.getByLabel('What should be done?').waitFor();
 });
