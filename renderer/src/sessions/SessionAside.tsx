@@ -32,6 +32,7 @@ export function SessionAside({ place }: { place: Place }) {
         {plan}
         <ChangedFiles session={session} />
         <Cost session={session} />
+        <p className="dim only">The plan, the changes and the cost of this session come here.</p>
       </>
     );
   }
