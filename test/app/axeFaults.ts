@@ -8,19 +8,17 @@ const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.mi
 /** What keeps people with a screen reader or a keyboard from using the page as it stands. */
 export async function axeFaults(page: Page): Promise<string[]> {
   if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe);
-  await page.evaluate(atRest);
+  await page.evaluate(endFading);
   const { violations } = await page.evaluate(runAxe);
   return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id} ${html}`));
 }
 
 /** What fades in has no colours yet that one could judge. */
-const atRest = () =>
-  Promise.allSettled(
-    document
-      .getAnimations()
-      .filter((animation) => animation.effect?.getTiming().iterations !== Infinity)
-      .map(({ finished }) => finished),
-  ).then(() => {});
+const endFading = () => {
+  for (const animation of document.getAnimations()) {
+    if (animation.effect?.getTiming().iterations !== Infinity) animation.finish();
+  }
+};
 
 const runAxe = () =>
   (window as unknown as { axe: typeof import('axe-core') }).axe.run({

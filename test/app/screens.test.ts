@@ -68,4 +68,4 @@ test('everybody can use every screen in every theme, and it fits windows of ever
     }
   }
   expect(faults).toEqual([]);
-}, 40_000);
+}, 60_000); // twelve screens
