@@ -5,4 +5,4 @@
  *   gitFolderWatch.ts   what git does to them: staging, commits, switches
  */
 export { watchGitFolder } from './gitFolderWatch';
-export { TreeWatch, type TreeWatchOptions, watchFolder } from './watchTree';
+export { TreeWatch } from './watchTree';
