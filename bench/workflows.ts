@@ -30,7 +30,9 @@ function measureRunCreation(): void {
   const creation = median(repeat(LAUNCHES, () => time(launch)));
   const revisions = db.prepare('SELECT COUNT(*) FROM workflow_revisions').pluck().get();
   const verdict = revisions === 1 ? 'good' : 'TOO MANY';
-  console.log(`revisions kept after ${LAUNCHES} launches of one workflow: ${revisions} (exactly 1) ${verdict}`);
+  console.log(
+    `revisions kept after ${LAUNCHES} launches of one workflow: ${revisions} (exactly 1) ${verdict}`,
+  );
 
   const run = registry.getRunById(launch().runId)!;
   const columns = Object.keys(run);
