@@ -9,6 +9,6 @@
  *   Projects   project.ts; projects/ does the work
  *   Safety     senderGuard.ts and frameNavigationGuard.ts: who may ask at all; validateInput.ts: what may be asked
  *
- * The handlers are registered by handlerComposition.ts and chatComposition.ts. Import each module by its own path.
+ * The handlers are registered by handlerComposition.ts and chatComposition.ts. Nothing is imported through this file.
  */
 export {};

@@ -13,6 +13,6 @@
  *   Sessions    sessions/ and sessionSummary/
  *   The page    rpc/: one router for each subject, and the contracts of what they call
  *
- * `appendEntityEvent` writes the history that backlog and inbox share. Import each module by its own path.
+ * `appendEntityEvent` writes the history that backlog and inbox share. Nothing is imported through this file.
  */
 export {};

@@ -7,11 +7,11 @@
  *   Agents      `SubstrateDispatchFacade` finds the runtime manager for a turn. panels/ holds these managers,
  *               dispatch/ what the facade knows, chats/ what becomes of an agent's words
  *   Accounts    claudeAccount/, providerUsage/ and `ModelAvailabilityService`: who is signed in, and what is left
- *   Git         `WorktreeManager`, `GitDiffManager` and `GitStatusManager` on git/; fileWatch/ tells when to look again
+ *   Git         `WorktreeManager`, `GitDiffManager` and `GitStatusManager` on git/; fileWatch/ hears of changes
  *   Settings    `ConfigManager` on settings/; projectTrust/ for what a repository brings along
  *   Upkeep      backups/, updates/ and telemetry/
  *   Showing it  demo/ plays all of it without any agent tool
  *
- * The composition files beside the program's entry create the services. Import each module by its own path.
+ * The composition files beside the program's entry create the services. Nothing is imported through this file.
  */
 export {};

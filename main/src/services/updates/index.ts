@@ -7,7 +7,6 @@
  */
 export { ShellHttpExecutor } from './shellHttpExecutor';
 export {
-  type DownloadProgress,
   downloadUpdate,
   hasUpdateFeed,
   type OfferedUpdate,
