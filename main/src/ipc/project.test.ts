@@ -1,5 +1,5 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { NewProject } from '../../../shared/types/project';
 import { eventually, gitProject, temporaryFolder } from '../../../test/builders';
@@ -7,6 +7,7 @@ import { pageRequests } from '../../../test/builders/pageRequests';
 import { workspace } from '../../../test/builders/workspace';
 import { ArchiveProgressManager } from '../services/archiveProgressManager';
 import { LogsManager, ScriptExecutionTracker } from '../services/panels/logPanel';
+import { runGit } from '../utils/commandRunner';
 import { registerProjectHandlers } from './project';
 import { ESTABLISHED_COMMITS, isEstablishedRepo, RECHECK_MS } from './projects';
 
@@ -50,9 +51,13 @@ test('a folder becomes a project once it is a repository', async () => {
   }
   expect(existsSync(join(path, '.git'))).toBe(false);
 
+  for (const file of ['index.html', '.env', 'node_modules/tea/index.js', 'web/.env.local']) {
+    mkdirSync(dirname(join(path, file)), { recursive: true });
+    writeFileSync(join(path, file), '');
+  }
   const added = await add({ path: `${path}/`, initGit: true, runScript: 'make' });
   expect(added).toMatchObject({ success: true, data: { name: 'New', path, run_script: 'make' } });
-  expect(existsSync(join(path, '.git'))).toBe(true);
+  expect(runGit(path, ['ls-tree', '-r', '--name-only', 'HEAD'])).toBe('index.html\n');
   expect(askAboutTrust).toHaveBeenCalledOnce();
   expect(await add({})).toEqual({ success: false, error: 'This folder is a project already' });
   expect(databaseService.getAllProjects()).toHaveLength(2);

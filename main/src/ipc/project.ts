@@ -8,11 +8,12 @@ import {
   type Project,
 } from '../../../shared/types/project';
 import type { RequestEnvelope } from '../../../shared/types/requestEnvelope';
-import { askGit, isRepositoryRoot } from '../services/git';
+import { isRepositoryRoot } from '../services/git';
 import type { GitStatusManager } from '../services/gitStatusManager';
 import type { Messaging } from '../shell';
 import { errorMessage } from '../utils/errorMessage';
 import {
+  beginHistory,
   deleteProjectWithSessions,
   isEstablishedRepo,
   type ProjectDeletionDeps,
@@ -142,7 +143,7 @@ async function addProject(
   }
   if (!(await isRepositoryRoot(path))) {
     if (!initGit) return refuse(NOT_A_REPOSITORY);
-    await askGit(path, ['init']);
+    await beginHistory(path);
   }
   const project = databaseService.createProject(
     given.name,

@@ -18,8 +18,8 @@ export function NewRepository() {
       <div className="dialog-text">
         <h2 className="title">{name} has no history yet</h2>
         <p>
-          Agents work on copies of a git repository, and this folder is none. Git can begin one in it now.
-          Your files stay as they are.
+          Agents work on copies of a git repository, and this folder is none. Git can begin one in it now,
+          with all files but installed packages and .env files. They stay as they are.
         </p>
         <code>{path}</code>
       </div>
