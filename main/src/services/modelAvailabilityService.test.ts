@@ -65,7 +65,7 @@ test.each([
   ['invalid model id', true],
   ['You do not have access to model claude-fable-5-2', true],
   ['this model has been retired', true],
-  ['Claude Code 2.1.224 does not support this model; version 2.1.251 or newer is required.', true],
+  ['Claude Code 2.1.24 does not support this model; version 2.1.51 or newer is required.', true],
   ['rate limit exceeded', false],
   ['tool execution failed: ENOENT', false],
   ['the model responded slowly', false],

@@ -74,8 +74,8 @@ test('nothing happens unless tracing is asked for', async () => {
 });
 
 test.each([
-  ['    at load (/work/main/src/services/gitStatus.ts:812:7)', 'services/gitStatus.ts:812'],
-  ['    at file:///work/main/src/services/gitStatus.ts:812:7', 'services/gitStatus.ts:812'],
+  ['    at load (/app/main/src/services/gitStatus.ts:812:7)', 'services/gitStatus.ts:812'],
+  ['    at file:///app/main/src/services/gitStatus.ts:812:7', 'services/gitStatus.ts:812'],
   ['    at load (C:\\work\\services\\gitStatus.js:812:7)', 'services/gitStatus.js:812'],
   [
     '    at listOnTimeout (node:internal/timers:573:17)\n    at run (/a/node_modules/@trpc/server/x.mjs:9:1)',
