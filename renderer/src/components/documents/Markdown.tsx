@@ -3,6 +3,7 @@ import ReactMarkdown, { type Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { inksOf } from '../../review/text/colours';
 import { Inked } from '../../review/text/Inked';
+import { Mark } from '../basics/Mark';
 
 /**
  * Text that an agent wrote. It is not trusted: raw HTML stays text, pictures are named instead of fetched,
@@ -20,6 +21,8 @@ const webAddressOnly = (address: string) => (/^https?:\/\//i.test(address) ? add
 
 const Heading = ({ children }: { children?: ReactNode }) => <p className="heading">{children}</p>;
 
+const CHANGED: Record<string, string> = { '+': 'add-n', '-': 'del-n' };
+
 /** In the colours of its language, where the agent has named one. */
 function Code({ className, children }: { className?: string; children?: ReactNode }) {
   const [, language] = /language-(\S+)/.exec(className ?? '') ?? [];
@@ -28,7 +31,9 @@ function Code({ className, children }: { className?: string; children?: ReactNod
   return (
     <code>
       {[...children.matchAll(/.*\n|.+$/g)].map(({ 0: line, index }) => (
-        <Inked key={index} text={line} inks={inks.slice(index, index + line.length)} />
+        <span key={index} className={language === 'diff' ? CHANGED[line.charAt(0)] : undefined}>
+          <Inked text={line} inks={inks.slice(index, index + line.length)} />
+        </span>
       ))}
     </code>
   );
@@ -36,6 +41,8 @@ function Code({ className, children }: { className?: string; children?: ReactNod
 
 const COMPONENTS: Components = {
   code: Code,
+  // The boxes of a list of things to do.
+  input: ({ checked }) => <Mark kind={checked ? 'done' : 'wait'} label={checked ? 'Done' : 'To do'} />,
   a: ({ href, children }) =>
     href ? (
       <a href={href} target="_blank" rel="noreferrer">
