@@ -48,9 +48,16 @@ export function AskAnswers({ ask, surface }: AskAnswersProps) {
           onCancel={() => desk.stopWriting()}
         />
       )}
-      {numbers.length > 0 && !isWorded && (
-        <Button isSmall keys="enter" onClick={() => void desk.send(ask, { numbers })}>
-          Send {numbers.length === 1 ? '1 answer' : `${numbers.length} answers`}
+      {/* It stands there from the beginning, or the first choice would move the others. */}
+      {ask.isMultiple && !isWorded && (
+        <Button
+          isSmall
+          keys="enter"
+          className="send-answers"
+          disabledBecause={numbers.length > 0 ? undefined : 'Choose something first.'}
+          onClick={() => void desk.send(ask, { numbers })}
+        >
+          {numbers.length > 1 ? `Send ${numbers.length} answers` : 'Send the answer'}
         </Button>
       )}
       {outcome?.kind === 'refused' && <EntryError>{outcome.reason}</EntryError>}
