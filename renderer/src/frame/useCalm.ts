@@ -3,7 +3,7 @@ import { useValue, Value } from '../data/store';
 
 const AFTER_KEY_MS = 1000;
 /** A pointer that rests somewhere is forgotten, and must not keep back who needs the person. */
-const AFTER_MOVE_MS = 2000;
+const AFTER_MOVE_MS = 1000;
 
 /** True while the person is about to click or type, when nothing they aim at may move. */
 export const isAiming = new Value(false);
