@@ -64,6 +64,16 @@ test.each<[string, ToolCall[]]>([
   ['Used *create issue* of linear', [call('mcp__linear__create_issue', {})]],
   ['Used *report finding*', [call('mcp__halvoran__halvoran_report_finding', {})]],
   ['Not allowed: *rm tea.txt*', [denied]],
+  [
+    'Not allowed: *rm b*',
+    [
+      failed(
+        'Bash',
+        { command: 'rm b' },
+        "Permission to use Bash has been denied because of don't ask mode.",
+      ),
+    ],
+  ],
   ['Did not work: *a.ts*', [failed('Edit', { file_path: 'a.ts' }, 'String not found')]],
   ['Ran *make*', [failed('Bash', { command: 'make' }, 'exit 2')]],
   ['Ran *make > log*', [denied, run('make > log')]],

@@ -33,11 +33,14 @@ export function pastWork(allCalls: readonly ToolCall[]): WorkInWords {
   };
 }
 
+/** How Claude says that a person, a rule or its own mode has refused a call. */
+const DENIED = /^(PreToolUse:\S+ hook error: |Permission (to use|for this) .*has been denied|Auto mode )/;
+
 /** Why nothing came of a call, if so. A command or a search that fails has been done all the same. */
 function whyUndone(call: ToolCall): string | undefined {
   if (!call.result?.isError) return undefined;
   const { content } = call.result;
-  if (/^PreToolUse:\S+ hook error: /.test(content)) return 'Not allowed';
+  if (DENIED.test(content)) return 'Not allowed';
   if (content.startsWith("The user doesn't want to proceed")) return 'Not done';
   return ['change', 'commit'].includes(deedOf(call).kind) ? 'Did not work' : undefined;
 }
