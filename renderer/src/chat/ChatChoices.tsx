@@ -5,12 +5,14 @@ import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import { runtimeSupportsEffort } from '../../../shared/agents/runtimes';
 import type { ToolPanel } from '../../../shared/types/panels';
 import { isPermissionMode, type PermissionMode } from '../../../shared/types/permissionMode';
+import type { RequestEnvelope } from '../../../shared/types/requestEnvelope';
 import type { Session } from '../../../shared/types/session';
 import { Button } from '../components/basics/Button';
 import { openEnvelope } from '../data/answers';
 import { queryClient } from '../data/queryClient';
 import { useSettings } from '../data/useSettings';
 import { ChoiceList, type ChoiceListProps } from '../overlays/ChoiceMenu';
+import { attempt } from '../overlays/toastMessages';
 import { AUTO, effortChoices, PERMISSION_CHOICES } from '../sessions/agentChoices';
 import { setPermissionMode } from '../sessions/sessionChanges';
 import { useModels } from '../settings/modelChoices';
@@ -40,7 +42,7 @@ export function ChatChoices({ session, panel }: { session: Session; panel: ToolP
         shown={model.value && model.value !== AUTO ? `${name} · ${modelName}` : name}
         choices={models}
         value={model.value ?? AUTO}
-        onChange={(id) => model.change(async () => window.desktopApi.claudePanels.setModel(panel.id, id))}
+        onChange={(id) => model.change(() => window.desktopApi.claudePanels.setModel(panel.id, id))}
       />
       {efforts.length > 0 && (
         <Choice
@@ -49,9 +51,7 @@ export function ChatChoices({ session, panel }: { session: Session; panel: ToolP
           choices={efforts}
           value={effort.value ?? AUTO}
           onChange={(id: EffortLevel | typeof AUTO) =>
-            effort.change(async () =>
-              window.desktopApi.claudePanels.setEffort(panel.id, id === AUTO ? null : id),
-            )
+            effort.change(() => window.desktopApi.claudePanels.setEffort(panel.id, id === AUTO ? null : id))
           }
         />
       )}
@@ -69,10 +69,11 @@ export function ChatChoices({ session, panel }: { session: Session; panel: ToolP
 function useChatSetting<Value>(panelId: string, name: string, read: () => Promise<Value>) {
   const queryKey = ['chatSetting', panelId, name];
   const { data: value } = useQuery({ queryKey, queryFn: read });
-  const change = async (write: () => Promise<{ success: boolean }>) => {
-    await write();
-    await queryClient.invalidateQueries({ queryKey });
-  };
+  const change = (write: () => Promise<RequestEnvelope<unknown>>) =>
+    void attempt(async () => {
+      openEnvelope(await write());
+      await queryClient.invalidateQueries({ queryKey });
+    });
   return { value, change };
 }
 

@@ -11,6 +11,8 @@ export interface Attachments {
   remove: (path: string) => void;
   /** Instead of those that are there. */
   put: (paths: readonly string[]) => void;
+  /** Of a message that did not arrive, beside those that were added meanwhile. */
+  putBack: (paths: readonly string[]) => void;
   /** Takes pictures and long texts; everything else is pasted as usual. */
   onPaste: (event: ClipboardEvent) => void;
 }
@@ -21,10 +23,8 @@ export function useAttachments(draftKey: string, ownerId: string): Attachments {
   const [stored, store] = useDraft(key);
   const paths = toPaths(stored);
   const put = (next: readonly string[]) => store(next.join('\n'));
-  const append = async (added: Promise<readonly string[]>) => {
-    const saved = await added;
-    put([...toPaths(draftOf(key).get()), ...saved]); // others may have come meanwhile
-  };
+  const putBack = (added: readonly string[]) => put([...new Set([...toPaths(draftOf(key).get()), ...added])]); // others may have come meanwhile
+  const append = async (added: Promise<readonly string[]>) => putBack(await added);
 
   const add = (files: readonly File[]) => void attempt(() => append(pathsOf(files, ownerId)));
   return {
@@ -32,6 +32,7 @@ export function useAttachments(draftKey: string, ownerId: string): Attachments {
     add,
     remove: (path) => put(paths.filter((kept) => kept !== path)),
     put,
+    putBack,
     onPaste: (event) => {
       const { files } = event.clipboardData;
       const text = event.clipboardData.getData('text/plain');

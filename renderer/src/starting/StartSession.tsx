@@ -15,6 +15,7 @@ import { useCurrentProject } from '../projects/projects';
 import { effortChoices, PERMISSION_CHOICES } from '../sessions/agentChoices';
 import { useModels } from '../settings/modelChoices';
 import { startSession } from './startSession';
+import { addToStart } from './startWith';
 import { useAgentChoices, useStartChoices, useWorkplaces } from './useStartChoices';
 
 export const isStarting = new Value(false);
@@ -48,8 +49,8 @@ export function StartSession() {
       forgetChoices();
       if (!staysHere) goTo({ view: 'session', item });
     } catch (error) {
-      write(draft); // nothing is lost
-      files.put(files.paths);
+      addToStart(draft); // nothing is lost, nor what was begun meanwhile
+      files.putBack(files.paths);
       setRefusal(reasonOf(error));
       isStarting.set(true);
     }

@@ -1,0 +1,82 @@
+import { useState } from 'react';
+import type { ToolPanel } from '../../../shared/types/panels';
+import type { Session } from '../../../shared/types/session';
+import { reasonOf } from '../data/answers';
+import { draftOf, useDraft } from '../data/useDraft';
+import { attempt } from '../overlays/toastMessages';
+import { renameSession } from '../sessions/sessionChanges';
+import { titleOf } from '../starting/sessionName';
+import { splitMessage, withFiles } from './attachments';
+import { draftKeyOf, interruptAndSend, sendToChat } from './sending';
+import { useAttachments } from './useAttachments';
+import { useQueue } from './useQueue';
+import { transcriptOf } from './useTranscript';
+
+type Send = (message: string) => Promise<unknown>;
+
+/** What the person writes in a chat and what waits there for the agent, with the ways to it. */
+export function useOutbox(session: Session, panel: ToolPanel) {
+  const key = draftKeyOf(panel.id);
+  const [draft, write] = useDraft(key);
+  const files = useAttachments(key, session.id);
+  const queue = useQueue(panel.id);
+  const [refusal, setRefusal] = useState<string>();
+
+  const send: Send = (message) => sendToChat(panel.id, message);
+  const interrupt: Send = (message) => interruptAndSend(panel, message);
+
+  /** Into the field, before what was written there meanwhile. */
+  const putBack = (message: string) => {
+    const { text, paths } = splitMessage(message);
+    draftOf(key).update((begun) => [text, begun].filter(Boolean).join('\n\n'));
+    files.putBack(paths);
+  };
+  /** False when it was refused; then it is back in the field, so that nothing is lost. */
+  const deliver = async (message: string, by: Send): Promise<boolean> => {
+    setRefusal(undefined);
+    try {
+      await by(message);
+      return true;
+    } catch (error) {
+      setRefusal(reasonOf(error));
+      putBack(message);
+      return false;
+    }
+  };
+  const sendDraft = (by: Send) =>
+    attempt(async () => {
+      const message = withFiles(draft, files.paths);
+      const title = isUnnamed(session, panel) && titleOf(draft);
+      write('');
+      files.put([]);
+      const hasArrived = await deliver(message, by);
+      if (hasArrived && title) await renameSession(session, title);
+      await queue.readAgain();
+    });
+  /** Out of the queue, unless the agent has it already. */
+  const takeBack = (id: string, then: (message: string) => unknown) =>
+    attempt(async () => {
+      const message = queue.messages.find((queued) => queued.id === id);
+      if (message && (await queue.remove(id))) await then(message.text);
+    });
+
+  return {
+    draft,
+    write,
+    files,
+    refusal,
+    queued: queue.messages,
+    send: () => void sendDraft(send),
+    interruptAndSend: () => void sendDraft(interrupt),
+    sendQueuedNow: (id: string) => void takeBack(id, (message) => deliver(message, interrupt)),
+    removeQueued: (id: string) => void attempt(() => queue.remove(id)),
+    editLastQueued: () => {
+      const last = queue.messages.at(-1);
+      if (last) void takeBack(last.id, putBack);
+    },
+  };
+}
+
+/** An invented name is good enough until something is said. */
+const isUnnamed = ({ name, worktreeName }: Session, { id }: ToolPanel): boolean =>
+  name === worktreeName && transcriptOf(id).view().items.length === 0;
