@@ -18,4 +18,5 @@ export * from './eventTypes';
 export * from './messageProjection';
 export * from './outputProjection';
 export * from './rawEventsSink';
+export * from './reasonOfFailure';
 export * from './typedEventNarrowing';

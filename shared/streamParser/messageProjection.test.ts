@@ -141,6 +141,16 @@ test.each<[string, Frame[], string[]]>([
     ['system: Error: boom'],
   ],
   [
+    'why a turn has failed, and not its last words',
+    [
+      {
+        ...{ type: 'result', subtype: 'success', is_error: true, duration_ms: 1, num_turns: 1 },
+        ...{ result: 'All done.', errors: ['Nobody could check Bash.'] },
+      },
+    ],
+    ['system: Error: Nobody could check Bash.'],
+  ],
+  [
     'nothing for an error without words',
     [{ type: 'result', subtype: 'error_during_execution', is_error: true, duration_ms: 1, num_turns: 1 }],
     [],

@@ -17,6 +17,7 @@ import {
   type UnknownStreamEvent,
   type UserEvent,
 } from './claudeStreamEvent';
+import { reasonOfFailure } from './reasonOfFailure';
 
 type SystemEvent = Extract<ClaudeStreamEvent, { type: 'system' }>;
 
@@ -215,7 +216,7 @@ export class MessageProjection {
   private projectResult(event: ResultEvent): UnifiedMessage | null {
     if (!event.is_error) return null;
     if (event.terminal_reason?.startsWith('aborted')) return this.interruption();
-    const reason = event.result || event.errors?.filter(Boolean).join('\n');
+    const reason = reasonOfFailure(event.result, event.errors);
     if (!reason) return null;
     return this.systemLine('error_msg', `Error: ${reason}`, {
       systemSubtype: 'error',

@@ -1,4 +1,5 @@
 /** What the lane reads in the agent's messages. They come from another program, so nothing in them is certain. */
+import { reasonOfFailure } from '../../../../../shared/streamParser';
 import { isRecord } from '../../../../../shared/utils/isRecord';
 import { errorMessage } from '../../../utils/errorMessage';
 import { isJSONMessage } from '../../chats/sessionOutput';
@@ -28,11 +29,13 @@ export function readResult(message: unknown): AgentResult | null {
   const { subtype, result, errors, origin, terminal_reason, queued_turn_count } = message;
   const answered = message['user_message_uuids'] ?? [message['user_message_uuid']];
   const ids = Array.isArray(answered) ? answered.filter((id) => typeof id === 'string') : [];
+  const isError = message['is_error'] === true;
+  const reasons = Array.isArray(errors) ? errors.map(textOf).filter(Boolean) : [];
   return {
-    isError: message['is_error'] === true,
+    isError,
     isOutOfTurns: subtype === 'error_max_turns',
     answer: textOf(result) || null,
-    text: textOf(result) || (Array.isArray(errors) ? errors.map(textOf).filter(Boolean).join('\n') : ''),
+    text: isError ? reasonOfFailure(textOf(result), reasons) : textOf(result) || reasons.join('\n'),
     answered: ids.length > 0 ? (ids as MessageId[]) : undefined,
     isAgentsOwn: isRecord(origin) && textOf(origin['kind']) !== '' && origin['kind'] !== 'human',
     isCutShort: textOf(terminal_reason).startsWith('aborted') && Number(queued_turn_count) > 0,
