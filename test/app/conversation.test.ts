@@ -71,7 +71,7 @@ test('a person starts an agent, allows what it asks for and says more meanwhile,
   await page.getByText('pasted picture').waitFor();
 }, 40_000); // a whole session, and the machine may be busy
 
-test('a long conversation opens at its end, and finds what was said at its beginning', async () => {
+test('a long conversation opens at its end, finds what was said at its beginning, and loses no message', async () => {
   const records = migratedDatabaseService();
   const db = records.getDb();
   const { session } = projectWithSession(db);
@@ -122,6 +122,16 @@ test('a long conversation opens at its end, and finds what was said at its begin
   await page.keyboard.type('albatross');
   await page.getByText('1 of 1').waitFor();
   await eventually(() => open(page).getByText('albatross').isVisible()).toBe(true);
+
+  const field = open(page).locator('.composer-in textarea');
+  await field.fill('Is it a bird?'); // which nobody can answer: the session has no worktree
+  await field.evaluate(async (element) => {
+    element.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+    await Promise.resolve(); // the field is empty then, and the refusal on its way
+    document.execCommand('insertText', false, 'Or a golfer?');
+  });
+  await page.getByText('The worktree of this session is gone.').waitFor();
+  expect(await field.inputValue()).toBe('Is it a bird?\n\nOr a golfer?');
 });
 
 const firstInSight = (page: Page) =>
