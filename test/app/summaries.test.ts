@@ -12,7 +12,7 @@ const reply = {
 
 test('the board says where a quiet session stands and what it waits for, until the question is dismissed', async () => {
   const summaries: ModelRequest[] = [];
-  const { rpc, say } = await agentAtWork((request) => {
+  const { page, rpc, say } = await agentAtWork((request) => {
     const isSummary = JSON.stringify(request.body.messages).includes('history_sentences');
     if (isSummary) summaries.push(request);
     const text = isSummary ? JSON.stringify(reply) : 'Planted. Shall I water it?';
@@ -33,6 +33,15 @@ test('the board says where a quiet session stands and what it waits for, until t
   await eventually(board).toMatchObject([row]);
   expect(summaries.map(({ body }) => body.tools ?? [])).toEqual([[]]);
   expect(JSON.stringify(summaries)).toMatch(/Plant tea.*Planted\. Shall I water it\?/);
+
+  const asked = page.locator('.slip', { hasText: 'Shall I water it?' });
+  await asked.getByRole('button', { name: 'Answer' }).click();
+  await page.keyboard.type('Tell me first what it needs');
+  await page.keyboard.press('Enter');
+  await asked.waitFor({ state: 'detached' });
+  await eventually(board).toMatchObject([{ state: 'idle', waitingOn: null }]);
+  await getSummary.query({ sessionId });
+  await asked.waitFor(); // the same question once more
 
   await dismissAsk.mutate({ sessionId });
   expect(await board()).toMatchObject([{ ...row, summaryState: null, waitingOn: null }]);

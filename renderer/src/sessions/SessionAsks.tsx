@@ -49,7 +49,8 @@ const originOf = ({ id, name, agentProvider }: Session) => ({
 
 const questionAsk = (session: Session, { idleSince }: QuickSessionRow, question: string): Ask => ({
   ...originOf(session),
-  id: `question:${session.id}:${question}`,
+  // The same question may come again after the next turn.
+  id: `question:${session.id}:${idleSince}:${question}`,
   question,
   since: Date.parse(idleSince),
   answers: [
