@@ -8,6 +8,7 @@ import { EntryError } from '../components/basics/EntryError';
 import { Field } from '../components/basics/Field';
 import { mainProcess, queries } from '../data/mainProcess';
 import { queryClient } from '../data/queryClient';
+import { attempt } from '../overlays/toastMessages';
 import { toolQuery } from './agentTools';
 
 const LOOK_AGAIN_MS = 400;
@@ -30,9 +31,10 @@ function useSignIn() {
   const keep = (next: ClaudeSignInState) => queryClient.setQueryData(stateQuery.queryKey, next);
   return {
     state,
-    start: async () => keep(await mainProcess.claudeAuth.start.mutate()),
-    submitCode: async (code: string) => keep(await mainProcess.claudeAuth.submitCode.mutate({ code })),
-    cancel: async () => keep(await mainProcess.claudeAuth.cancel.mutate()),
+    start: () => attempt(async () => keep(await mainProcess.claudeAuth.start.mutate())),
+    submitCode: (code: string) =>
+      attempt(async () => keep(await mainProcess.claudeAuth.submitCode.mutate({ code }))),
+    cancel: () => attempt(async () => keep(await mainProcess.claudeAuth.cancel.mutate())),
   };
 }
 

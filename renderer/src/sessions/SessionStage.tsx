@@ -15,7 +15,8 @@ import { goTo } from '../frame/journey';
 import type { Place } from '../frame/place';
 import { Sheet } from '../frame/Sheet';
 import { ActionMenu } from '../overlays/ActionMenu';
-import { useProjects } from '../projects/projects';
+import { attempt } from '../overlays/toastMessages';
+import { chooseProject, useProjects } from '../projects/projects';
 import { AgentTerminalSheet } from '../terminals/AgentTerminalSheet';
 import { LogsSheet } from '../terminals/LogsSheet';
 import { TerminalSheet } from '../terminals/TerminalSheet';
@@ -44,10 +45,15 @@ function OpenSession({ session, place }: { session: Session; place: Place }) {
   const { tabs, open, chats, query } = useSessionTabs(session.id, place.tab);
   const openPanel = open && 'panel' in open ? open.panel : undefined;
   useSeen(session, openPanel);
+  // Somebody may have come here from another project.
+  const isVisible = useContext(PaceContext) === 'frame';
+  useEffect(() => {
+    if (isVisible) chooseProject(session.projectId);
+  }, [isVisible, session.projectId]);
 
   const lacksChat = query.data !== undefined && chats.length === 0;
   useEffect(() => {
-    if (lacksChat) void firstChat(session.id);
+    if (lacksChat) void attempt(() => firstChat(session.id));
   }, [lacksChat, session.id]);
 
   const actions = sessionActions(session, openPanel, openPanel?.id === chats[0]?.id);

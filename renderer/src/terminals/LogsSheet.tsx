@@ -139,20 +139,21 @@ function useLogLines({ id, sessionId }: ToolPanel, startTime: string | undefined
   const [lines, setLines] = useState<readonly LogLine[]>([]);
   useEffect(() => {
     let read: LogLine[] | undefined;
-    const show = () => read && setLines(read);
+    let isGone = false;
+    const show = () => read && !isGone && setLines(read);
     const stop = window.desktopApi.panels.onEvent(({ type, source, data, timestamp }) => {
       if (type !== 'process:output' || source.panelId !== id || !isRecord(data) || !read) return;
       read = withOutput(read, String(data.content), timestamp);
       paints.request(show);
     });
-    void window.desktopApi.sessions.getLogs(sessionId).then((answer) => {
-      read = openEnvelope(answer)
+    void attempt(async () => {
+      read = openEnvelope(await window.desktopApi.sessions.getLogs(sessionId))
         .filter(({ source }) => source === 'Script')
         .reduce((all: LogLine[], { message, timestamp }) => withOutput(all, message, timestamp), []);
       show();
     });
     return () => {
-      read = undefined;
+      isGone = true;
       stop();
     };
   }, [id, sessionId, startTime]);
