@@ -47,3 +47,27 @@ test('a session that was dismissed by mistake is open again after Ctrl+Z', async
   await page.keyboard.press('Control+z');
   await title.waitFor();
 });
+
+test('turning to another project leaves its neighbour, and what was open there is found again', async () => {
+  const records = migratedDatabaseService();
+  const { name: file } = records.getDb();
+  const [{ path }, { path: otherPath }] = [await gitProject(), await gitProject()];
+  const { project, session } = projectWithSession(records.getDb(), {
+    path,
+    session: { worktree_path: path },
+  });
+  records.createProject('Kitchen', otherPath);
+  records.close();
+  const { page } = await startApp({ dataDirectory: dirname(file) });
+  const turnTo = async (from: string, to: string) => {
+    await page.getByRole('button', { name: from, exact: true }).click();
+    await page.getByRole('menuitem', { name: to, exact: true }).click();
+  };
+  const title = page.getByRole('heading', { name: session.name, level: 1 });
+  await page.getByRole('navigation', { name: 'Sessions' }).getByText(session.name).click();
+  await title.waitFor();
+  await turnTo(project.name, 'Kitchen');
+  await page.getByText('Nothing is open').waitFor();
+  await turnTo('Kitchen', project.name);
+  await title.waitFor();
+});

@@ -5,7 +5,7 @@ import { goTo } from '../frame/journey';
 import { ActionMenu } from '../overlays/ActionMenu';
 import { attempt } from '../overlays/toastMessages';
 import { addProject } from './addProject';
-import { chooseProject, useCurrentProject, useProjects } from './projects';
+import { openProject, useCurrentProject, useProjects } from './projects';
 
 export const addProjectAction: Action = {
   id: 'projects.add',
@@ -30,7 +30,7 @@ export function ProjectMenu() {
     id: `projects.choose.${id}`,
     label: name,
     icon: id === current.id ? Check : Folder,
-    run: () => chooseProject(id),
+    run: () => openProject(id),
   }));
   const settings: Action = {
     id: 'projects.settings',

@@ -4,7 +4,7 @@ import { openEnvelope } from '../data/answers';
 import { queries } from '../data/mainProcess';
 import { queryClient } from '../data/queryClient';
 import { Value } from '../data/store';
-import { chooseProject, readProjects, readProjectsAgain } from './projects';
+import { openProject, readProjects, readProjectsAgain } from './projects';
 
 /** A folder that shall become a project and is no repository yet, while the person is asked about it. */
 export const folderInQuestion = new Value<string | undefined>(undefined);
@@ -19,7 +19,7 @@ export async function addProject(): Promise<void> {
 /** Opens a folder as a project. One that is no repository is only asked about, unless `initGit` makes it one. */
 export async function addFolder(path: string, initGit = false): Promise<void> {
   const known = (await readProjects()).find((project) => project.path === path);
-  if (known) return chooseProject(known.id);
+  if (known) return openProject(known.id);
   const settings = openEnvelope<AppConfig>(
     await queryClient.ensureQueryData(queries.config.get.queryOptions()),
   );
@@ -32,7 +32,7 @@ export async function addFolder(path: string, initGit = false): Promise<void> {
   if (!answer.success && answer.error === NOT_A_REPOSITORY) return folderInQuestion.set(path);
   const project = openEnvelope(answer);
   await readProjectsAgain();
-  if (project) chooseProject(project.id);
+  if (project) openProject(project.id);
 }
 
 export const nameOfFolder = (path: string): string => path.split(/[\\/]/).filter(Boolean).at(-1) ?? path;

@@ -5,6 +5,8 @@ import { openEnvelope } from '../data/answers';
 import { queryClient } from '../data/queryClient';
 import { remembered } from '../data/remembered';
 import { useValue } from '../data/store';
+import { journey } from '../frame/journey';
+import type { Place } from '../frame/place';
 
 const projectsQuery = queryOptions({
   queryKey: ['projects'],
@@ -15,6 +17,23 @@ const chosenProjectId = remembered('project', z.int().nullable(), null);
 
 /** Backlog, review and agents belong to the chosen project. */
 export const chooseProject = (id: number): void => chosenProjectId.set(id);
+
+/** What was open in each project when the person left it. */
+const lastPlaces = new Map<number, Place>();
+
+/** The person turns to another project. Its rail does not fit the session of the one before. */
+export function openProject(id: number): void {
+  const left = chosenOf(queryClient.getQueryData(projectsQuery.queryKey), chosenProjectId.get());
+  const { current } = journey.get();
+  chooseProject(id);
+  // Every other screen shows the new project.
+  if (left?.id === id || (current && current.view !== 'session')) return;
+  if (left && current) lastPlaces.set(left.id, current);
+  journey.update(({ before }) => ({
+    current: lastPlaces.get(id),
+    before: current ? [...before, current] : before,
+  }));
+}
 
 /** After a project was added, changed or taken away. */
 export const readProjectsAgain = (): Promise<void> => queryClient.invalidateQueries(projectsQuery);
