@@ -1,7 +1,7 @@
 import { queryOptions } from '@tanstack/react-query';
 import type { QueuedInput } from '../../../shared/types/conversation';
 import { openEnvelope } from '../data/answers';
-import type { Subscribe } from '../data/liveFeed';
+import { fromPush } from '../data/liveFeed';
 import { queryClient } from '../data/queryClient';
 import { useLiveQuery } from '../data/useLiveQuery';
 
@@ -32,10 +32,7 @@ export function useQueue(panelId: string): Queue {
 }
 
 /** A message that the agent gets becomes part of the conversation. */
-const whenTaken =
-  (panelId: string): Subscribe<void> =>
-  ({ onStarted, onEvent }) => {
-    const stop = window.desktopApi.panels.onPromptAdded((prompt) => prompt.panelId === panelId && onEvent());
-    onStarted();
-    return stop;
-  };
+const whenTaken = (panelId: string) =>
+  fromPush<void>((tell) => [
+    window.desktopApi.panels.onPromptAdded((prompt) => prompt.panelId === panelId && tell()),
+  ]);

@@ -1,5 +1,6 @@
 import { useCallback, useContext, useSyncExternalStore } from 'react';
 import { openEnvelope } from '../data/answers';
+import { stopAll } from '../data/liveFeed';
 import { mainProcess } from '../data/mainProcess';
 import { paints } from '../data/paintSchedule';
 import { PaceContext } from '../data/store';
@@ -73,12 +74,9 @@ const sourceOf = (panelId: string): TranscriptSource => ({
   read: async (before) => openEnvelope(await mainProcess.sessions.getTranscript.query({ panelId, before })),
   follow: ({ onOutput, onPrompt }) => {
     const { sessions, panels } = window.desktopApi;
-    const stops = [
+    return stopAll([
       sessions.onOutput((output) => output.panelId === panelId && onOutput(output)),
       panels.onPromptAdded((prompt) => prompt.panelId === panelId && onPrompt(prompt.content)),
-    ];
-    return () => {
-      for (const stop of stops) stop();
-    };
+    ]);
   },
 });

@@ -68,9 +68,18 @@ export function followLive<Data, Event>({
 /** News of the same data that come by several ways. */
 export const fromAll =
   <Event>(...sources: readonly Subscribe<Event>[]): Subscribe<Event> =>
-  (handlers) => {
-    const stops = sources.map((subscribe) => subscribe(handlers));
-    return () => {
-      for (const stop of stops) stop();
-    };
+  (handlers) =>
+    stopAll(sources.map((subscribe) => subscribe(handlers)));
+
+/** What the bridge pushes, through one channel or several. They stand as soon as somebody listens. */
+export const fromPush =
+  <Event>(listen: (tell: (event: Event) => void) => readonly (() => void)[]): Subscribe<Event> =>
+  ({ onStarted, onEvent }) => {
+    const stops = listen(onEvent);
+    onStarted();
+    return stopAll(stops);
   };
+
+export const stopAll = (stops: readonly (() => void)[]) => (): void => {
+  for (const stop of stops) stop();
+};

@@ -65,12 +65,3 @@ export function useLiveQuery<Data, Event, Key extends QueryKey>(
   // The feed decides when to read; a reading of its own would miss what changes before the subscription stands.
   return useQuery<Data, Error, Data, Key>({ queryKey, queryFn, enabled: false });
 }
-
-/** A push channel of the bridge as the source of a live query. It stands as soon as it is asked for. */
-export function fromPush<Event>(listen: (listener: (event: Event) => void) => () => void): Subscribe<Event> {
-  return ({ onStarted, onEvent }) => {
-    const stop = listen(onEvent);
-    onStarted();
-    return stop;
-  };
-}

@@ -1,7 +1,7 @@
 import { queryOptions } from '@tanstack/react-query';
 import type { ToolPanel } from '../../../shared/types/panels';
 import { openEnvelope } from '../data/answers';
-import type { Subscribe } from '../data/liveFeed';
+import { fromPush } from '../data/liveFeed';
 import { queryClient } from '../data/queryClient';
 import { useLiveQuery } from '../data/useLiveQuery';
 
@@ -21,21 +21,16 @@ export const usePanels = (sessionId: string) =>
 export const readPanels = (sessionId: string): Promise<ToolPanel[]> =>
   queryClient.fetchQuery(panelsQuery(sessionId));
 
-const hearOfPanels =
-  (sessionId: string): Subscribe<Change> =>
-  ({ onStarted, onEvent }) => {
+const hearOfPanels = (sessionId: string) =>
+  fromPush<Change>((tell) => {
     const { panels } = window.desktopApi;
-    const show = (panel: ToolPanel) => panel.sessionId === sessionId && onEvent({ shown: panel });
-    const stops = [
+    const show = (panel: ToolPanel) => panel.sessionId === sessionId && tell({ shown: panel });
+    return [
       panels.onCreated(show),
       panels.onUpdated(show),
-      panels.onDeleted(({ panelId }) => onEvent({ deletedId: panelId })),
+      panels.onDeleted(({ panelId }) => tell({ deletedId: panelId })),
     ];
-    onStarted();
-    return () => {
-      for (const stop of stops) stop();
-    };
-  };
+  });
 
 function applyChange(panels: ToolPanel[], change: Change): ToolPanel[] {
   if ('deletedId' in change) return panels.filter(({ id }) => id !== change.deletedId);

@@ -1,7 +1,7 @@
 import { queryOptions, useQuery } from '@tanstack/react-query';
 import type { Session } from '../../../shared/types/session';
 import { openEnvelope } from '../data/answers';
-import type { Subscribe } from '../data/liveFeed';
+import { fromPush } from '../data/liveFeed';
 import { mainProcess } from '../data/mainProcess';
 import { queryClient } from '../data/queryClient';
 import { useLiveQuery } from '../data/useLiveQuery';
@@ -45,18 +45,14 @@ export const currentSessions = (): readonly Session[] =>
 
 export const useLiveSessions = () => useLiveQuery(sessionsQuery, hearOfSessions, applyChange);
 
-export const hearOfSessions: Subscribe<Change> = ({ onStarted, onEvent }) => {
+export const hearOfSessions = fromPush<Change>((tell) => {
   const { sessions } = window.desktopApi;
-  const stops = [
-    sessions.onUpdated((updated) => onEvent({ updated })),
-    sessions.onDeleted(({ id }) => onEvent({ deletedId: id })),
-    sessions.onLoaded((loaded) => onEvent({ loaded })),
+  return [
+    sessions.onUpdated((updated) => tell({ updated })),
+    sessions.onDeleted(({ id }) => tell({ deletedId: id })),
+    sessions.onLoaded((loaded) => tell({ loaded })),
   ];
-  onStarted();
-  return () => {
-    for (const stop of stops) stop();
-  };
-};
+});
 
 export function applyChange(sessions: Session[], change: Change): Session[] {
   if ('loaded' in change) return change.loaded;
