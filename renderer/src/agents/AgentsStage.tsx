@@ -1,10 +1,10 @@
 import { ArrowLeft } from 'lucide-react';
 import { Button } from '../components/basics/Button';
 import { Placeholder } from '../components/states/Placeholder';
-import { Quiet } from '../components/states/Quiet';
 import { goBack } from '../frame/journey';
 import type { Place } from '../frame/place';
 import { Sheet, SheetHead } from '../frame/Sheet';
+import { NoProject } from '../projects/NoProject';
 import { useCurrentProject } from '../projects/projects';
 import { AgentEditor } from './AgentEditor';
 import { AgentList } from './AgentList';
@@ -26,7 +26,7 @@ export function AgentsStage({ place }: { place: Place }) {
       {project ? (
         <Agents key={project.id} project={project} openKey={place.tab} />
       ) : (
-        <Quiet title="No project yet" about="Each project has agents of its own. Add one first." />
+        <NoProject about="Each project has agents of its own." />
       )}
     </Sheet>
   );

@@ -10,6 +10,7 @@ import { Quiet } from '../components/states/Quiet';
 import type { Place } from '../frame/place';
 import { Sheet, SheetHead } from '../frame/Sheet';
 import { matching } from '../overlays/palette/findings';
+import { NoProject } from '../projects/NoProject';
 import { useCurrentProject } from '../projects/projects';
 import { ArchiveList } from './ArchiveList';
 import { Board } from './Board';
@@ -24,7 +25,7 @@ export function BacklogStage({ place }: { place: Place }) {
   if (project) return <Backlog key={project.id} projectId={project.id} openId={place.tab} />;
   return (
     <Sheet head={<SheetHead title="Backlog" />}>
-      <Quiet title="No project yet" about="Ideas and tasks belong to a project. Add one first." />
+      <NoProject about="Ideas and tasks belong to a project." />
     </Sheet>
   );
 }

@@ -9,6 +9,7 @@ import type { Place } from '../frame/place';
 import { Sheet, SheetHead } from '../frame/Sheet';
 import { ActionMenu } from '../overlays/ActionMenu';
 import { attempt } from '../overlays/toastMessages';
+import { NoProject } from '../projects/NoProject';
 import { useCurrentProject } from '../projects/projects';
 import { LEVEL_NAMES } from './levels';
 import { nameOf } from './names';
@@ -31,7 +32,7 @@ export function WorkflowsStage({ place }: { place: Place }) {
   if (project) return <Workflows key={project.id} project={project} place={place} />;
   return (
     <Sheet head={<SheetHead title="Workflows" />}>
-      <Quiet title="No project yet" about="Workflows run in a project. Add one first." />
+      <NoProject about="Workflows run in a project." />
     </Sheet>
   );
 }

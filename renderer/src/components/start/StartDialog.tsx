@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react';
-import type { ClipboardEvent, KeyboardEvent, ReactNode } from 'react';
+import { type ClipboardEvent, type KeyboardEvent, type ReactNode, useState } from 'react';
 import type { Action } from '../../actions/action';
 import { ChoiceList, type ChoiceListProps } from '../../overlays/ChoiceMenu';
 import { Dialog } from '../../overlays/Dialog';
@@ -31,15 +31,21 @@ interface StartDialogProps {
 export function StartDialog(props: StartDialogProps) {
   const { isOpen, onClose, draft, onWrite, options, others = [], onStart, onStartAndStay } = props;
   const disabledBecause = props.disabledBecause ?? (draft.trim() ? undefined : 'Say what should be done.');
+  const [isRefused, setRefused] = useState(false);
+  const close = () => {
+    setRefused(false);
+    onClose();
+  };
   const startOnEnter = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
     event.preventDefault();
-    if (disabledBecause) return;
+    if (disabledBecause) return setRefused(true);
     if (event.metaKey || event.ctrlKey) onStartAndStay();
     else onStart();
   };
+  const refusal = props.refusal ?? (isRefused ? disabledBecause : undefined);
   return (
-    <Dialog label="Start something new" className="starting" isOpen={isOpen} onClose={onClose}>
+    <Dialog label="Start something new" className="starting" isOpen={isOpen} onClose={close}>
       <textarea
         className="write"
         aria-label="What should be done?"
@@ -51,9 +57,9 @@ export function StartDialog(props: StartDialogProps) {
         onPaste={props.onPaste}
       />
       {props.files && <div className="start-files">{props.files}</div>}
-      {props.refusal && (
+      {refusal && (
         <div className="start-files">
-          <EntryError>{props.refusal}</EntryError>
+          <EntryError>{refusal}</EntryError>
         </div>
       )}
       <div className="opts">{options}</div>
