@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { AgentEntry } from '../../../shared/types/agentCatalogue';
 import { parsedJson } from '../../../shared/utils/parsedJson';
+import { counted } from '../components/words';
 
 const draftSchema = z.object({
   description: z.string(),
@@ -28,10 +29,9 @@ export const isSame = (first: AgentDraft, second: AgentDraft): boolean =>
 export function changeInWords(before: AgentDraft, after: AgentDraft): string {
   const added = linesBeyond(after.systemPrompt, before.systemPrompt);
   const removed = linesBeyond(before.systemPrompt, after.systemPrompt);
-  const lines = (count: number) => (count === 1 ? '1 line' : `${count} lines`);
-  if (added && removed) return `${lines(added)} added, ${removed} removed`;
-  if (added) return `${lines(added)} added`;
-  return removed ? `${lines(removed)} removed` : 'Not saved yet';
+  if (added && removed) return `${counted(added, 'line')} added, ${removed} removed`;
+  if (added) return `${counted(added, 'line')} added`;
+  return removed ? `${counted(removed, 'line')} removed` : 'Not saved yet';
 }
 
 function linesBeyond(text: string, other: string): number {

@@ -1,4 +1,5 @@
 import type { AgentEntry } from '../../../shared/types/agentCatalogue';
+import { capitalised } from '../components/words';
 
 export interface AgentGroup {
   name: string;
@@ -28,8 +29,7 @@ export function groupAgents(agents: readonly AgentEntry[], projectName: string):
 
 /** Agents and workflows are called by their keys: "code-review" reads "Code review". */
 export function keyInWords(key: string): string {
-  const words = key.replace(/-/g, ' ').replace(/\bui\b/, 'UI');
-  return words.charAt(0).toUpperCase() + words.slice(1);
+  return capitalised(key.replace(/-/g, ' ').replace(/\bui\b/, 'UI'));
 }
 
 export const nameOf = ({ agentKey }: Pick<AgentEntry, 'agentKey'>): string => keyInWords(agentKey);

@@ -1,3 +1,5 @@
+import { nameInPath } from '../components/words';
+
 /** Files travel as paths at the end of a message, where agents read them and the page finds them again. */
 const HEADING = '\n\nAttached files:\n';
 
@@ -19,7 +21,7 @@ export function splitMessage(message: string): { text: string; paths: string[] }
 const PASTED = /^(?:text_)?\d{13}_\w{7}\.(\w+)$/;
 
 export function fileNameOf(path: string): string {
-  const name = path.split(/[\\/]/).pop() ?? path;
+  const name = nameInPath(path);
   const [, extension] = PASTED.exec(name) ?? [];
   if (!extension) return name;
   return extension === 'txt' ? 'pasted text' : 'pasted picture';

@@ -1,6 +1,7 @@
 import { HALVORAN_MCP_SERVER_NAME as OWN_SERVER } from '../../../shared/agents/agentToolNames';
 import type { ToolCall } from '../../../shared/types/unifiedMessage';
 import { isRecord } from '../../../shared/utils/isRecord';
+import { capitalised, nameInPath } from '../components/words';
 
 /** What an agent did with one tool call, whatever the tool is called. */
 export type Deed =
@@ -106,7 +107,7 @@ function delegation(input: ToolInput): Deed {
 function helperName(type: string): string {
   const words = type.replace(/^halvoran-/, '').replaceAll('-', ' ');
   if (!words || words === 'general purpose') return 'A helper';
-  return words.charAt(0).toUpperCase() + words.slice(1);
+  return capitalised(words);
 }
 
 const COMMIT = /\bgit\b[^&|;]*\bcommit\b/;
@@ -142,7 +143,7 @@ function useOf(name: string): Deed {
 
 function fileIn(input: ToolInput): string {
   const path = textIn(input, 'file_path') || textIn(input, 'path') || textIn(input, 'notebook_path');
-  return path.split(/[\\/]/).pop() || 'a file';
+  return nameInPath(path) || 'a file';
 }
 
 function textIn(input: ToolInput, field: string): string {

@@ -7,6 +7,7 @@ import {
 } from '../../../shared/types/reviews';
 import { isRecord } from '../../../shared/utils/isRecord';
 import type { MarkKind } from '../components/basics/Mark';
+import { nameInPath } from '../components/words';
 import type { AskOrigin } from './asks/origin';
 import { type ToolCallInWords, toolCallInWords } from './asks/toolCall';
 
@@ -35,7 +36,7 @@ export function aboutOf(item: ReviewItem, { title, asker }: AskOrigin): string {
   if (item.status !== 'pending') return outcomeInWords(item);
   if (item.kind !== 'finding') return item.run_id ? `${title} · ${asker}` : firstLineOf(item.body);
   const [location] = locationsOf(item.payload);
-  return [location ? fileName(location) : title, finderOf(item, asker)].join(' · ');
+  return [location ? nameInPath(location.path) : title, finderOf(item, asker)].join(' · ');
 }
 
 const firstLineOf = (body: string | null): string => /[^\s#*>-].*/.exec(body ?? '')?.[0] ?? '';
@@ -50,8 +51,6 @@ export function locationsOf(payload: ReviewItemPayload | null): FindingLocation[
   const listed = Array.isArray(payload?.locations) ? payload.locations : [];
   return listed.filter((location) => isRecord(location) && typeof location.path === 'string');
 }
-
-const fileName = ({ path }: FindingLocation): string => path.split(/[\\/]/).pop() ?? path;
 
 const OUTCOMES: readonly [beginning: RegExp, words: string][] = [
   [/^fixed:/, 'Fixed'],

@@ -16,6 +16,8 @@ let lastId = 0;
 
 /** Tells what has happened, and offers to take it back for eight seconds. */
 export function showToast(message: Omit<ToastMessage, 'id'>): void {
+  const isAgain = !message.undo && toasts.get().at(-1)?.text === message.text;
+  if (isAgain) return;
   lastId += 1;
   const toast = { ...message, id: lastId };
   toasts.update((shown) => [...shown, toast]);

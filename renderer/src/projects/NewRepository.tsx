@@ -1,8 +1,9 @@
 import { Button } from '../components/basics/Button';
+import { nameInPath } from '../components/words';
 import { useValue } from '../data/store';
 import { Dialog } from '../overlays/Dialog';
 import { attempt } from '../overlays/toastMessages';
-import { addFolder, folderInQuestion, nameOfFolder } from './addProject';
+import { addFolder, folderInQuestion } from './addProject';
 
 /** Asks before a folder without a history gets one. */
 export function NewRepository() {
@@ -12,7 +13,7 @@ export function NewRepository() {
     close();
     if (path) void attempt(() => addFolder(path, true));
   };
-  const name = nameOfFolder(path ?? '');
+  const name = nameInPath(path ?? '');
   return (
     <Dialog label={`Keep a history of ${name}?`} isOpen={path !== undefined} onClose={close}>
       <div className="dialog-text">

@@ -1,5 +1,6 @@
 import type { AppConfig } from '../../../shared/types/config';
 import { NOT_A_REPOSITORY } from '../../../shared/types/project';
+import { nameInPath } from '../components/words';
 import { openEnvelope } from '../data/answers';
 import { queries } from '../data/mainProcess';
 import { queryClient } from '../data/queryClient';
@@ -24,7 +25,7 @@ export async function addFolder(path: string, initGit = false): Promise<void> {
     await queryClient.ensureQueryData(queries.config.get.queryOptions()),
   );
   const answer = await window.desktopApi.projects.create({
-    name: nameOfFolder(path),
+    name: nameInPath(path),
     path,
     initGit,
     defaultPermissionMode: settings.defaultPermissionMode === 'ignore' ? 'ignore' : 'approve',
@@ -34,5 +35,3 @@ export async function addFolder(path: string, initGit = false): Promise<void> {
   await readProjectsAgain();
   if (project) openProject(project.id);
 }
-
-export const nameOfFolder = (path: string): string => path.split(/[\\/]/).filter(Boolean).at(-1) ?? path;

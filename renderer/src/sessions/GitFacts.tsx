@@ -1,3 +1,4 @@
+import { counted } from '../components/words';
 import { useGitStatus } from './gitStatus';
 
 /** Where the session's branch stands: "2 commits, 1 behind main". */
@@ -7,7 +8,7 @@ export function GitFacts({ sessionId }: { sessionId: string }) {
   const { ahead, behind, hasConflicts } = status;
   const facts = [
     hasConflicts && 'conflicts to settle',
-    ahead > 0 && `${ahead} ${ahead === 1 ? 'commit' : 'commits'}`,
+    ahead > 0 && counted(ahead, 'commit'),
     behind > 0 && `${behind} behind main`,
   ].filter(Boolean);
   return <span className="dim wide-only">{facts.join(', ')}</span>;

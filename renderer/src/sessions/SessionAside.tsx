@@ -7,6 +7,7 @@ import { planOf } from '../chat/plan';
 import { transcriptOf, useTranscript } from '../chat/useTranscript';
 import { Counts } from '../components/basics/Counts';
 import { Line } from '../components/basics/Line';
+import { counted } from '../components/words';
 import { openEnvelope } from '../data/answers';
 import { mainProcess } from '../data/mainProcess';
 import { ArrangementContext } from '../frame/ArrangementContext';
@@ -76,10 +77,7 @@ function ChangedFiles({ session }: { session: Session }) {
   return (
     <section>
       <h2 className="h4">
-        Changes{' '}
-        <span className="grow">
-          {files.length} {files.length === 1 ? 'file' : 'files'}
-        </span>
+        Changes <span className="grow">{counted(files.length, 'file')}</span>
         <span>
           <Counts added={additions} removed={deletions} />
         </span>

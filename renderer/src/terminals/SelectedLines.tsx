@@ -5,6 +5,7 @@ import type { Action } from '../actions/action';
 import { useActions } from '../actions/keyboard';
 import { isTerminalChat } from '../chat/panelState';
 import { draftKeyOf } from '../chat/sending';
+import { counted } from '../components/words';
 import { draftOf } from '../data/useDraft';
 import { goTo } from '../frame/journey';
 import { useSessionTabs } from '../sessions/useSessionTabs';
@@ -18,9 +19,7 @@ export function SelectedLines({ session, text }: { session: Session; text: strin
     chat &&
     !isTerminalChat(chat, session) && (
       <div className="strip mine" role="group" aria-label="Selected lines">
-        <span className="grow">
-          {lines.length} {lines.length === 1 ? 'line' : 'lines'} selected
-        </span>
+        <span className="grow">{counted(lines.length, 'line')} selected</span>
         <AskButton
           action={{
             id: 'terminal.ask',

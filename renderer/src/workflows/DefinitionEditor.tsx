@@ -7,6 +7,7 @@ import { useAgents } from '../agents/agentsData';
 import { Button } from '../components/basics/Button';
 import { EntryLine } from '../components/basics/EntryLine';
 import { UnsavedWork } from '../components/documents/UnsavedWork';
+import { counted } from '../components/words';
 import { reasonOf } from '../data/answers';
 import { Sheet } from '../frame/Sheet';
 import { changeInWords, partsOf, putBack } from './definition/comparison';
@@ -194,5 +195,5 @@ function NewStep({ draftKey, before, onAdd }: NewStepProps) {
 function whyNotSaved(refusals: readonly Refusal[]): string | undefined {
   if (refusals.length === 0) return undefined;
   const steps = new Set(refusals.map(({ address }) => JSON.stringify(address))).size;
-  return `Fix ${steps === 1 ? '1 step' : `${steps} steps`} to save`;
+  return `Fix ${counted(steps, 'step')} to save`;
 }

@@ -6,6 +6,7 @@ import { Confirmation } from '../components/asks/Confirmation';
 import { Button } from '../components/basics/Button';
 import { EntryLine } from '../components/basics/EntryLine';
 import { classes } from '../components/classes';
+import { counted } from '../components/words';
 import { attempt } from '../overlays/toastMessages';
 import { addWorkflow, deleteWorkflow, openWorkflow, setArchived } from './deeds';
 import { LEVEL_NAMES } from './levels';
@@ -84,7 +85,7 @@ function Group({ name, workflows }: { name: string; workflows: readonly Workflow
 function WorkflowRow({ workflow }: { workflow: Workflow }) {
   const steps = flattenSteps(definitionOf(workflow));
   const gates = steps.filter(isHumanGate).length;
-  const count = steps.length === 1 ? '1 step' : `${steps.length} steps`;
+  const count = counted(steps.length, 'step');
   return (
     <li>
       <button type="button" className="workflow-row" onClick={() => openWorkflow(workflow.id)}>

@@ -1,5 +1,6 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ComponentPropsWithRef, MouseEvent } from 'react';
+import { showToast } from '../../overlays/toastMessages';
 import { classes } from '../classes';
 import { Key } from './Key';
 
@@ -25,7 +26,10 @@ export function Button({
   ...rest
 }: ButtonProps) {
   const isDisabled = disabledBecause !== undefined;
-  const refuse = (event: MouseEvent) => event.preventDefault();
+  const refuse = (event: MouseEvent) => {
+    event.preventDefault();
+    if (disabledBecause) showToast({ text: disabledBecause });
+  };
   return (
     <button
       type="button"

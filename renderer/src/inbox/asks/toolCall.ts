@@ -1,5 +1,6 @@
 import { isRecord } from '../../../../shared/utils/isRecord';
 import { withShownDirections } from '../../components/shownDirections';
+import { nameInPath } from '../../components/words';
 
 /** A tool call as a person judges it. */
 export interface ToolCallInWords {
@@ -96,7 +97,7 @@ function questionAbout(toolName: string): string {
   return server ? `Use “${tool}” of ${server}?` : `Use “${toolName}”?`;
 }
 
-const fileName = ({ file_path }: ToolInput): string => textOf(file_path).split(/[\\/]/).pop() || 'a file';
+const fileName = ({ file_path }: ToolInput): string => nameInPath(textOf(file_path)) || 'a file';
 
 function changedLines(edit: unknown): string {
   if (!isRecord(edit)) return textOf(edit);

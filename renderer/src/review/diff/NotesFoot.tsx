@@ -4,6 +4,7 @@ import type { Action } from '../../actions/action';
 import { useActions } from '../../actions/keyboard';
 import { sendToSession } from '../../chat/sending';
 import { Button } from '../../components/basics/Button';
+import { counted } from '../../components/words';
 import { attempt, showToast } from '../../overlays/toastMessages';
 import { agentOf } from '../session';
 import { notesAsMessage } from './notePlaces';
@@ -14,7 +15,7 @@ import { useReview } from './reviews';
 export function NotesFoot({ session }: { session: Session }) {
   const waiting = unsentNotes(useReview(session.id).notes);
   const agent = agentOf(session);
-  const count = waiting.length === 1 ? '1 note' : `${waiting.length} notes`;
+  const count = counted(waiting.length, 'note');
   const send: Action = {
     id: 'review.sendNotes',
     label: waiting.length === 1 ? 'Send note' : 'Send notes',

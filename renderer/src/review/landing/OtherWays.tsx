@@ -5,13 +5,14 @@ import { ActionButton } from '../../actions/ActionButton';
 import type { Action } from '../../actions/action';
 import { useActions } from '../../actions/keyboard';
 import { Button } from '../../components/basics/Button';
+import { counted } from '../../components/words';
 import { openEnvelope } from '../../data/answers';
 import { mainProcess } from '../../data/mainProcess';
 import { attempt, showToast } from '../../overlays/toastMessages';
 import { dismissSession } from '../../sessions/sessionChanges';
 import { hasOwnBranch } from '../session';
 import { GitWords } from './GitWords';
-import { counted, type Standing } from './readiness';
+import type { Standing } from './readiness';
 
 interface OtherWaysProps {
   session: Session;

@@ -2,12 +2,12 @@ import { type FormEvent, useState } from 'react';
 import type { Session } from '../../../../shared/types/session';
 import { Button } from '../../components/basics/Button';
 import { Field, TextArea } from '../../components/basics/Field';
+import { counted } from '../../components/words';
 import { openEnvelope, reasonOf } from '../../data/answers';
 import { mainProcess } from '../../data/mainProcess';
 import { Dialog } from '../../overlays/Dialog';
 import { GitWords } from './GitWords';
 import { pullRequestPage } from './pullRequest';
-import { counted } from './readiness';
 
 interface PullRequestDialogProps {
   session: Session;

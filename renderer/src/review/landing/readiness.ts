@@ -1,6 +1,7 @@
 import type { GitStatus } from '../../../../shared/types/gitDiff';
 import type { ReviewItem } from '../../../../shared/types/reviews';
 import type { LandingCheck } from '../../components/diff/LandingPanel';
+import { counted } from '../../components/words';
 import type { Changes } from '../diff/changes';
 import { listed } from './stops';
 
@@ -64,8 +65,6 @@ export function obstacleToLanding(
   if (changes.uncommitted.length === 0 && commitCount === 0) return `There is nothing that ${target} lacks.`;
   return needsMessage && !message.trim() ? 'The commit needs a message.' : undefined;
 }
-
-export const counted = (count: number, thing: string): string => `${count} ${thing}${count === 1 ? '' : 's'}`;
 
 /** What the one commit says unless the person words it. */
 export function suggestedMessage(sessionName: string, subjects: readonly string[]): string {

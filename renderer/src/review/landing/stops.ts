@@ -1,4 +1,5 @@
 import type { GitErrorDetails } from '../../../../shared/types/sessionGit';
+import { capitalised } from '../../components/words';
 
 /** Why a landing stopped, and what the person can do then. */
 export interface Stop {
@@ -51,8 +52,6 @@ export function requestToMerge(target: string, files: readonly string[]): string
     'keep what both sides meant, and check that everything still works.'
   );
 }
-
-const capitalised = (name: string) => name.charAt(0).toUpperCase() + name.slice(1);
 
 const COUNTS = ['No', 'One', 'Two', 'Three', 'Four'];
 const NAMED = 4;

@@ -1,3 +1,4 @@
+import { counted } from '../../components/words';
 import type { FileLine, LinedFile, Passage } from './fileLines';
 
 /** What stands at one height: a title between passages, or a line. Side by side that is two, before and after. */
@@ -16,7 +17,7 @@ export function rowsOf({ passages }: LinedFile, isSideBySide: boolean): Row[] {
 }
 
 function titleOf({ heading, hiddenLines }: Passage): string {
-  const hidden = hiddenLines > 0 && `${hiddenLines} ${hiddenLines === 1 ? 'line' : 'lines'} hidden`;
+  const hidden = hiddenLines > 0 && `${counted(hiddenLines, 'line')} hidden`;
   return [heading, hidden].filter(Boolean).join(' · ');
 }
 

@@ -13,6 +13,7 @@ import { CopyLine } from '../../components/basics/CopyLine';
 import { EntryError } from '../../components/basics/EntryError';
 import { Mark } from '../../components/basics/Mark';
 import { Switch } from '../../components/basics/Switch';
+import { capitalised } from '../../components/words';
 import { changeSettings } from '../../data/changeSettings';
 import { useSettings } from '../../data/useSettings';
 import { useEntry } from '../entries/SettingRow';
@@ -30,7 +31,7 @@ export function agentTool(provider: AgentProvider): Setting {
         <Mark kind={mark} label={markLabel} isCalm={!access.value} />
         <div className="grow">
           <b>{name}</b> {version && <span className="dim">{version}</span>}
-          <p>{note.charAt(0).toUpperCase() + note.slice(1)}</p>
+          <p>{capitalised(note)}</p>
           {step === 'install' && <HowToInstall provider={provider} />}
           {step === 'signIn' &&
             (provider === 'claude' ? (
