@@ -3,7 +3,7 @@ import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
 import { Quiet } from '../components/states/Quiet';
-import { useProjects } from '../projects/projects';
+import { useProject } from '../projects/projects';
 import { Conversation } from './Conversation';
 import { Dock } from './Dock';
 
@@ -25,7 +25,7 @@ export function Chat({ session, panel }: ChatProps): ReactNode {
 }
 
 function Welcome({ session: { projectId, agentProvider, inPlace, isMainRepo } }: { session: Session }) {
-  const project = useProjects()?.find(({ id }) => id === projectId)?.name ?? 'the project';
+  const project = useProject(projectId)?.name ?? 'the project';
   return (
     <Quiet
       title={`What should ${AGENT_PROVIDER_LABELS[agentProvider]} do?`}

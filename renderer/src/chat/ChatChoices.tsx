@@ -4,16 +4,15 @@ import type { EffortLevel } from '../../../shared/agents/effort';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import { runtimeSupportsEffort } from '../../../shared/agents/runtimes';
 import type { ToolPanel } from '../../../shared/types/panels';
-import { isPermissionMode, type PermissionMode } from '../../../shared/types/permissionMode';
+import type { PermissionMode } from '../../../shared/types/permissionMode';
 import type { RequestEnvelope } from '../../../shared/types/requestEnvelope';
 import type { Session } from '../../../shared/types/session';
 import { Button } from '../components/basics/Button';
 import { openEnvelope } from '../data/answers';
 import { queryClient } from '../data/queryClient';
-import { useSettings } from '../data/useSettings';
 import { ChoiceList, type ChoiceListProps } from '../overlays/ChoiceMenu';
 import { attempt } from '../overlays/toastMessages';
-import { AUTO, effortChoices, PERMISSION_CHOICES } from '../sessions/agentChoices';
+import { AUTO, effortChoices, PERMISSION_CHOICES, usePermissionMode } from '../sessions/agentChoices';
 import { setPermissionMode } from '../sessions/sessionChanges';
 import { useModels } from '../settings/modelChoices';
 
@@ -30,8 +29,7 @@ export function ChatChoices({ session, panel }: { session: Session; panel: ToolP
   );
   const models = useModels(provider, model.value ?? AUTO);
   const efforts = runtimeSupportsEffort(agentRuntime) ? effortChoices(provider) : [];
-  const inherited = useSettings()?.defaultAgentPermissionMode ?? 'default';
-  const permission = isPermissionMode(session.agentPermissionMode) ? session.agentPermissionMode : inherited;
+  const permission = usePermissionMode(session);
 
   const name = AGENT_PROVIDER_LABELS[provider];
   const modelName = models.find(({ id }) => id === model.value)?.label;

@@ -44,6 +44,9 @@ export const readProjects = (): Promise<ListedProject[]> => queryClient.ensureQu
 /** Undefined until they are read. */
 export const useProjects = (): readonly ListedProject[] | undefined => useQuery(projectsQuery).data;
 
+export const useProject = (id: number): ListedProject | undefined =>
+  useProjects()?.find((project) => project.id === id);
+
 /** The chosen project, or the first while nobody has chosen. */
 export const useCurrentProject = (): ListedProject | undefined =>
   chosenOf(useProjects(), useValue(chosenProjectId));

@@ -1,16 +1,14 @@
 import { useQuery } from '@tanstack/react-query';
-import { isPermissionMode } from '../../../shared/types/permissionMode';
 import type { Session } from '../../../shared/types/session';
 import { Confirmation } from '../components/asks/Confirmation';
 import { Choice } from '../components/basics/Choice';
 import { openEnvelope } from '../data/answers';
 import { mainProcess, queries } from '../data/mainProcess';
 import { useValue } from '../data/store';
-import { useSettings } from '../data/useSettings';
 import { Dialog } from '../overlays/Dialog';
 import { RenameForm } from '../overlays/RenameForm';
 import { attempt } from '../overlays/toastMessages';
-import { PERMISSION_CHOICES } from './agentChoices';
+import { PERMISSION_CHOICES, usePermissionMode } from './agentChoices';
 import { openDialog } from './sessionActions';
 import { renameSession, setPermissionMode } from './sessionChanges';
 import { useSession } from './sessionStore';
@@ -50,11 +48,10 @@ export function SessionDialogs() {
 
 /** Agents read all of it when their next turn begins. */
 function Tools({ session }: { session: Session }) {
-  const { id: sessionId, agentPermissionMode, disabledMcpServers = [], enabledPlugins } = session;
+  const { id: sessionId, disabledMcpServers = [], enabledPlugins } = session;
   const servers = useQuery(queries.mcps.list.queryOptions()).data ?? [];
   const plugins = useQuery(queries.plugins.list.queryOptions()).data ?? [];
-  const inherited = useSettings()?.defaultAgentPermissionMode ?? 'default';
-  const permission = isPermissionMode(agentPermissionMode) ? agentPermissionMode : inherited;
+  const permission = usePermissionMode(session);
   const serverNames = [...new Set(servers.map(({ name }) => name))];
   const pluginIds = enabledPlugins ?? plugins.filter(({ enabled }) => enabled).map(({ id }) => id);
 

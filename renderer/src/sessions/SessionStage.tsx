@@ -16,7 +16,7 @@ import type { Place } from '../frame/place';
 import { Sheet } from '../frame/Sheet';
 import { ActionMenu } from '../overlays/ActionMenu';
 import { attempt } from '../overlays/toastMessages';
-import { chooseProject, useProjects } from '../projects/projects';
+import { chooseProject, useProject } from '../projects/projects';
 import { AgentTerminalSheet } from '../terminals/AgentTerminalSheet';
 import { LogsSheet } from '../terminals/LogsSheet';
 import { TerminalSheet } from '../terminals/TerminalSheet';
@@ -57,7 +57,7 @@ function OpenSession({ session, place }: { session: Session; place: Place }) {
   }, [lacksChat, session.id]);
 
   const actions = sessionActions(session, openPanel, openPanel?.id === chats[0]?.id);
-  const project = useProjects()?.find(({ id }) => id === session.projectId);
+  const project = useProject(session.projectId);
   const additions = [...tabActions(session), ...(project ? [runScriptAction(project)] : [])];
   const goToTab = (tab: string) => {
     goTo({ view: 'session', item: session.id, tab });

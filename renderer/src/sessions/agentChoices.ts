@@ -2,10 +2,16 @@ import { useQuery } from '@tanstack/react-query';
 import { type EffortLevel, effortLevelsForProvider } from '../../../shared/agents/effort';
 import { guardedModelByConcreteId, resolveModelAlias } from '../../../shared/agents/models';
 import { AGENT_PROVIDER_LABELS, type AgentProvider } from '../../../shared/agents/providers';
-import { PERMISSION_MODES, type PermissionMode } from '../../../shared/types/permissionMode';
+import {
+  isPermissionMode,
+  PERMISSION_MODES,
+  type PermissionMode,
+} from '../../../shared/types/permissionMode';
+import type { Session } from '../../../shared/types/session';
 import { openEnvelope } from '../data/answers';
 import { fromSubscription, mainProcess, queries } from '../data/mainProcess';
 import { useLiveQuery } from '../data/useLiveQuery';
+import { useSettings } from '../data/useSettings';
 import type { MenuChoice } from '../overlays/ChoiceMenu';
 
 const PERMISSIONS: Record<PermissionMode, { label: string; about: string }> = {
@@ -23,6 +29,12 @@ export const PERMISSION_CHOICES: readonly MenuChoice<PermissionMode>[] = PERMISS
   id,
   ...PERMISSIONS[id],
 }));
+
+/** What the session's agents may do, or what they usually may where nobody has chosen. */
+export function usePermissionMode({ agentPermissionMode }: Session): PermissionMode {
+  const inherited = useSettings()?.defaultAgentPermissionMode ?? 'default';
+  return isPermissionMode(agentPermissionMode) ? agentPermissionMode : inherited;
+}
 
 /** Leaves a choice to the agent. */
 export const AUTO = 'auto';
