@@ -2,15 +2,15 @@ import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import type { Workflow } from '../../../shared/types/workflowRows';
 import { flattenSteps, isHalvoranWorkflowName, isHumanGate } from '../../../shared/types/workflows';
-import { Confirmation } from '../components/asks/Confirmation';
 import { Button } from '../components/basics/Button';
 import { EntryLine } from '../components/basics/EntryLine';
 import { classes } from '../components/classes';
 import { counted } from '../components/words';
 import { attempt } from '../overlays/toastMessages';
-import { addWorkflow, deleteWorkflow, openWorkflow, setArchived } from './deeds';
+import { addWorkflow, openWorkflow, setArchived } from './deeds';
 import { LEVEL_NAMES } from './levels';
 import { nameOf, purposeOf } from './names';
+import { WorkflowDeletion } from './WorkflowDeletion';
 import { definitionOf } from './workflowsData';
 
 interface WorkflowListProps {
@@ -107,29 +107,21 @@ function WorkflowRow({ workflow }: { workflow: Workflow }) {
 }
 
 function Archived({ workflow }: { workflow: Workflow }) {
-  const [isSure, setSure] = useState(true);
+  const [isLeaving, setLeaving] = useState(false);
   return (
     <li className="row-x archived-row">
-      {isSure ? (
+      {isLeaving ? (
+        <WorkflowDeletion workflow={workflow} onClose={() => setLeaving(false)} />
+      ) : (
         <>
           <span className="grow cut">{nameOf(workflow)}</span>
           <Button look="bare" isSmall onClick={() => void attempt(() => setArchived(workflow, false))}>
             Put it back
           </Button>
-          <Button look="bare" isSmall onClick={() => setSure(false)}>
+          <Button look="bare" isSmall onClick={() => setLeaving(true)}>
             Delete
           </Button>
         </>
-      ) : (
-        <Confirmation
-          question={`Delete ${nameOf(workflow)}?`}
-          confirm="Delete it"
-          keep="Keep it"
-          onConfirm={() => void attempt(() => deleteWorkflow(workflow))}
-          onKeep={() => setSure(true)}
-        >
-          Its steps and its variants are gone for good.
-        </Confirmation>
       )}
     </li>
   );

@@ -13,7 +13,6 @@ import {
 } from '../../../shared/types/workflows';
 import type { Action } from '../actions/action';
 import { useActions } from '../actions/keyboard';
-import { Confirmation } from '../components/asks/Confirmation';
 import { EntryLine } from '../components/basics/EntryLine';
 import { Segments } from '../components/basics/Segments';
 import { goTo } from '../frame/journey';
@@ -21,18 +20,12 @@ import { SheetHead } from '../frame/Sheet';
 import { ActionMenu } from '../overlays/ActionMenu';
 import { attempt } from '../overlays/toastMessages';
 import { DefinitionEditor } from './DefinitionEditor';
-import {
-  addWorkflow,
-  archiveWorkflow,
-  chooseLevel,
-  deleteWorkflow,
-  resetWorkflow,
-  saveWorkflow,
-} from './deeds';
+import { addWorkflow, archiveWorkflow, chooseLevel, resetWorkflow, saveWorkflow } from './deeds';
 import { LEVELS } from './levels';
 import { MixChoice } from './MixChoice';
 import { nameOf } from './names';
 import { BaselineTurns } from './variants/Turns';
+import { WorkflowDeletion } from './WorkflowDeletion';
 import { WorkflowsButton } from './WorkflowsButton';
 
 interface WorkflowSheetProps {
@@ -116,21 +109,11 @@ export function WorkflowSheet({ workflow, project, definition }: WorkflowSheetPr
         />
       )}
       {asked === 'delete' && (
-        <Confirmation
-          question={`Delete ${nameOf(workflow)}?`}
-          confirm="Delete it"
-          keep="Keep it"
-          onConfirm={() =>
-            void attempt(async () => {
-              ask(undefined);
-              await deleteWorkflow(workflow);
-              goTo({ view: 'workflows' });
-            })
-          }
-          onKeep={() => ask(undefined)}
-        >
-          Its steps and its variants are gone for good.
-        </Confirmation>
+        <WorkflowDeletion
+          workflow={workflow}
+          onClose={() => ask(undefined)}
+          onDeleted={() => goTo({ view: 'workflows' })}
+        />
       )}
       <div className="row-x dials">
         {isShipped && <MixChoice workflow={workflow} />}
