@@ -15,5 +15,3 @@ export interface Action {
   isOnlyKey?: boolean;
   run: () => unknown;
 }
-
-export const canRun = ({ disabledBecause }: Action): boolean => disabledBecause?.() === undefined;

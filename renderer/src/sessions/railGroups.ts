@@ -1,8 +1,13 @@
 import type { Session } from '../../../shared/types/session';
 import type { MarkKind } from '../components/basics/Mark';
 
-export const isBusy = ({ status }: Pick<Session, 'status'>): boolean =>
-  status === 'running' || status === 'waiting' || status === 'initializing';
+/** Its agent is in a turn. */
+export const hasAgentAtWork = ({ status }: Pick<Session, 'status'>): boolean =>
+  status === 'running' || status === 'waiting';
+
+/** The same, or it is about to be. */
+export const isBusy = (session: Pick<Session, 'status'>): boolean =>
+  hasAgentAtWork(session) || session.status === 'initializing';
 
 export const isUnread = ({ status }: Pick<Session, 'status'>): boolean => status === 'completed_unviewed';
 

@@ -20,6 +20,7 @@ import { openEnvelope } from '../data/answers';
 import { Value } from '../data/store';
 import { goTo } from '../frame/journey';
 import { attempt } from '../overlays/toastMessages';
+import { hasAgentAtWork } from './railGroups';
 import { dismissSession, stopSession, toggleFavourite } from './sessionChanges';
 
 /** What the person is about to change in a dialog. */
@@ -80,7 +81,6 @@ export function sessionActions(
   isFirstChat: boolean,
 ): Action[] {
   const { id: sessionId, isFavorite, isMainRepo } = session;
-  const isBusy = session.status === 'running' || session.status === 'waiting';
   const isClosable = open && !open.metadata.permanent && !isFirstChat;
   return [
     {
@@ -111,7 +111,7 @@ export function sessionActions(
           },
         ]
       : []),
-    ...(isBusy
+    ...(hasAgentAtWork(session)
       ? [{ id: 'session.stop', label: 'Stop its agents', icon: Square, run: () => stopSession(session) }]
       : []),
     {

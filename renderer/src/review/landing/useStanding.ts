@@ -6,6 +6,7 @@ import { openEnvelope } from '../../data/answers';
 import { fromSubscription, mainProcess, queries } from '../../data/mainProcess';
 import { useLiveQuery } from '../../data/useLiveQuery';
 import { useGitStatus } from '../../sessions/gitStatus';
+import { hasAgentAtWork } from '../../sessions/railGroups';
 import { landingTargetQuery, useChanges } from '../diff/changeQueries';
 import { unsentNotes } from '../diff/notes';
 import { useReview } from '../diff/reviews';
@@ -41,7 +42,7 @@ export function useStanding(
   const findings = useFindings(session);
   return {
     agent: agentOf(session),
-    isAtWork: session.status === 'running' || session.status === 'waiting',
+    isAtWork: hasAgentAtWork(session),
     target,
     changes,
     status,
