@@ -1,7 +1,7 @@
 import type { AgentEntry } from '../../../shared/types/agentCatalogue';
 import { capitalised } from '../components/words';
 
-export interface AgentGroup {
+interface AgentGroup {
   name: string;
   agents: AgentEntry[];
 }

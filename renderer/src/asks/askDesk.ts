@@ -21,7 +21,7 @@ export interface AskState {
   onSheet: ReadonlySet<string>;
 }
 
-export interface AskDeskDeps {
+interface AskDeskDeps {
   openPlace: () => Place | undefined;
   goTo: (place: Place) => void;
   /** Where asks are shown besides the sheet: in the rail, or in one line while it is hidden. */

@@ -20,7 +20,7 @@ export function useAskSource(source: string, asks: readonly Ask[]): void {
   useEffect(() => () => desk.offer(source, []), [desk, source]);
 }
 
-export interface ShownAsk {
+interface ShownAsk {
   isFront: boolean;
   outcome: Outcome | undefined;
 }

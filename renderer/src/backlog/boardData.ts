@@ -43,7 +43,7 @@ export function useWholeItem(item: BacklogTaskItem): BacklogTaskItem | undefined
 }
 
 /** What an event leaves out, the item keeps. */
-export function applyTaskChange(
+function applyTaskChange(
   items: BacklogTaskItem[],
   { action, taskId, task }: Pick<TaskChangedEvent, 'action' | 'taskId' | 'task'>,
 ): BacklogTaskItem[] {

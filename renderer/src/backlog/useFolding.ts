@@ -5,7 +5,7 @@ import type { Column } from './board';
 /** Beside an open card a narrow window has room for two columns. */
 const NARROW_ROOM = 2;
 
-export interface Folding {
+interface Folding {
   isOpen: (column: Column) => boolean;
   toggle: (column: Column) => void;
 }

@@ -9,7 +9,7 @@ export const isAtWork = ({ state }: ToolPanel): boolean =>
 export const isTerminalChat = (panel: ToolPanel, session: Session): boolean =>
   (panel.substrate ?? session.substrate) === 'interactive';
 
-export interface ContextUsage {
+interface ContextUsage {
   percent: number;
   /** "118k of 200k tokens" */
   exactly: string;

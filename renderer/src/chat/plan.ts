@@ -1,7 +1,7 @@
 import type { ToolCall } from '../../../shared/types/unifiedMessage';
 import { isRecord } from '../../../shared/utils/isRecord';
 
-export interface PlanStep {
+interface PlanStep {
   id: string;
   text: string;
   state: 'open' | 'current' | 'done';

@@ -3,7 +3,7 @@ import type { AppConfig } from '../../../shared/types/config';
 import type { PermissionMode } from '../../../shared/types/permissionMode';
 import { type LaunchDefaults, resolveRunTypeLaunchDefaults } from '../../../shared/types/sessionDefaults';
 
-export interface LaunchOptions extends Pick<LaunchDefaults, 'model' | 'permissionMode' | 'substrate'> {
+interface LaunchOptions extends Pick<LaunchDefaults, 'model' | 'permissionMode' | 'substrate'> {
   agentRuntime?: WorkflowLaunchableRuntime;
 }
 

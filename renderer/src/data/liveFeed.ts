@@ -7,7 +7,7 @@ export interface LiveHandlers<Event> {
 /** Begins to listen, and answers the way to stop. */
 export type Subscribe<Event> = (handlers: LiveHandlers<Event>) => () => void;
 
-export interface LiveSource<Data, Event> {
+interface LiveSource<Data, Event> {
   subscribe: Subscribe<Event>;
   read: () => Promise<Data>;
   /** The data with the event in it; the same data when it already held it. Without this, an event reads again. */

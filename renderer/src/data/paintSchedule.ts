@@ -3,7 +3,7 @@ export type Pace = 'frame' | 'slow';
 
 const SLOW_INTERVAL_MS = 100;
 
-export interface PaintClock {
+interface PaintClock {
   requestFrame: (callback: () => void) => void;
   after: (delayMs: number, callback: () => void) => void;
 }

@@ -9,7 +9,7 @@ import { SheetBoundary } from './SheetBoundary';
 const KEPT_SCREENS = 6;
 
 /** Newest last. A place that is open again moves to the end, with the tab it has now. */
-export function keepScreens(kept: readonly Place[], open: Place): Place[] {
+function keepScreens(kept: readonly Place[], open: Place): Place[] {
   return [...kept.filter((place) => screenOf(place) !== screenOf(open)), open].slice(-KEPT_SCREENS);
 }
 

@@ -6,7 +6,7 @@ const AFTER_KEY_MS = 1000;
 const AFTER_MOVE_MS = 1000;
 
 /** True while the person is about to click or type, when nothing they aim at may move. */
-export const isAiming = new Value(false);
+const isAiming = new Value(false);
 
 /** Watches the pointer over `region` and every key. Returns the function that stops it. */
 export function watchAim(region: HTMLElement): () => void {

@@ -12,7 +12,7 @@ export async function pick({ id, project_id: projectId, staged_at, selected }: R
 }
 
 /** From then on it is a task like any other. */
-export async function moveToBacklog(finding: ReviewItem): Promise<void> {
+async function moveToBacklog(finding: ReviewItem): Promise<void> {
   const { id: reviewItemId, project_id: projectId, title, priority } = finding;
   const { taskId } = await mainProcess.tasks.create.mutate({
     projectId,

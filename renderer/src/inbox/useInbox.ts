@@ -8,7 +8,7 @@ import { groupWaiting, type InboxGroup, newestFirst } from './groups';
 import { useInboxItems } from './inboxData';
 import { placeOfItem } from './place';
 
-export interface OpenInbox {
+interface OpenInbox {
   query: ReturnType<typeof useInboxItems>;
   groups: readonly InboxGroup[];
   /** The one that is read. Undefined when there is none. */

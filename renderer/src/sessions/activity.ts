@@ -4,7 +4,7 @@ import { isRecord } from '../../../shared/utils/isRecord';
 import { presentWork } from '../chat/workInWords';
 import { Records, useRecord } from '../data/store';
 
-export interface Activity {
+interface Activity {
   lastOutputAt: number;
   /** "editing refunds/group.ts" */
   doing?: string;

@@ -1,7 +1,7 @@
 import { classifyErrorPattern, parseLimitResetDelayMs } from '../../../shared/agents/failures';
 import { timeOfDay } from '../components/time';
 
-export interface FailureInWords {
+interface FailureInWords {
   /** What has happened: "Claude has used its limit". */
   question: string;
   /** What the person can do, and what became of the work. */

@@ -5,7 +5,7 @@ import { FeaturesContext } from '../frame/FeaturesContext';
 import { usePanels } from './panels';
 import { CHAT_TAB, chooseTab, type OpenTab, tabsOf } from './tabs';
 
-export interface SessionTabs {
+interface SessionTabs {
   /** Those in the strip. While the chat has a place of its own, it is not among them. */
   tabs: readonly OpenTab[];
   open: OpenTab | undefined;

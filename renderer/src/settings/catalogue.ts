@@ -30,7 +30,7 @@ const GROUPS: readonly SettingsGroup[] = [
 export const settingsGroups = (isDevBuild: boolean): readonly SettingsGroup[] =>
   isDevBuild ? [...GROUPS, development] : GROUPS;
 
-export interface FoundSetting {
+interface FoundSetting {
   group: SettingsGroup;
   section: SettingsSection;
   setting: Setting;

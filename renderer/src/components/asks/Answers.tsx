@@ -1,6 +1,6 @@
 import { classes } from '../classes';
 
-export interface ShownAnswer {
+interface ShownAnswer {
   label: string;
   about?: string;
 }

@@ -3,7 +3,7 @@ import { Mark } from '../basics/Mark';
 import { classes } from '../classes';
 import { Answers } from './Answers';
 
-export type ProposalState =
+type ProposalState =
   | { kind: 'open' }
   | { kind: 'working' }
   | { kind: 'done'; what: string; onUndo?: () => void }

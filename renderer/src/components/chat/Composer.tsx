@@ -3,7 +3,7 @@ import type { ClipboardEvent, KeyboardEvent, ReactNode, Ref } from 'react';
 import { Button } from '../basics/Button';
 import { continueText } from '../focus';
 
-export interface ComposerProps {
+interface ComposerProps {
   /** "Message Claude, @ for a file, / for a command" */
   placeholder: string;
   draft: string;

@@ -1,7 +1,7 @@
 import { Mark } from '../basics/Mark';
 import { classes } from '../classes';
 
-export type DocumentNoteState =
+type DocumentNoteState =
   | { kind: 'draft' }
   | { kind: 'sent' }
   | { kind: 'working' }

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { Mark, type MarkKind } from '../basics/Mark';
 import { classes } from '../classes';
 
-export interface RailItemProps {
+interface RailItemProps {
   mark: MarkKind;
   /** Where the usual word would mislead. */
   markLabel?: string;

@@ -4,7 +4,7 @@ import type { Ask, AskAnswer, AskReply } from '../../asks/ask';
 import type { AskOrigin } from './origin';
 
 /** Takes the answer to one question of a call. */
-export type AnswerQuestion = (question: Question, asked: string, answer: string) => Promise<unknown>;
+type AnswerQuestion = (question: Question, asked: string, answer: string) => Promise<unknown>;
 
 /** An agent may ask several things at once. Each is answered by itself. */
 export function questionAsks(question: Question, origin: AskOrigin, answer: AnswerQuestion): Ask[] {
@@ -40,7 +40,7 @@ function answersTo({ options, isOther, isSecret }: QuestionPayload): AskAnswer[]
 }
 
 /** The agent reads one text, also where several options were picked. */
-export const answerInWords = ({ options }: QuestionPayload, { numbers, words }: AskReply): string =>
+const answerInWords = ({ options }: QuestionPayload, { numbers, words }: AskReply): string =>
   [...numbers.map((number) => options[number - 1]?.label), words].filter(Boolean).join(', ');
 
 function previewsOf(options: readonly QuestionOption[]): string | undefined {

@@ -7,7 +7,7 @@ import { sessionsQuery } from '../../sessions/sessionStore';
 import { CHAT_TAB } from '../../sessions/tabs';
 import type { AskOrigin } from './origin';
 
-export type OriginOf = (runId: string | null, otherwise: Place) => AskOrigin;
+type OriginOf = (runId: string | null, otherwise: Place) => AskOrigin;
 
 /** Finds whose work waits. `otherwise` is where an ask can be read that belongs to no session. */
 export function useOrigins(): OriginOf {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { askedSources, type Finding, type FindSource } from './findings';
 
-export interface FoundGroup {
+interface FoundGroup {
   heading: string;
   findings: readonly Finding[];
 }

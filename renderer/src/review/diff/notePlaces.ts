@@ -1,7 +1,7 @@
 import type { FileLine } from '../text/fileLines';
 import type { Note } from './reviews';
 
-export interface PlacedNotes {
+interface PlacedNotes {
   onLines: ReadonlyMap<FileLine, readonly Note[]>;
   /** Their lines are no longer there. */
   lost: readonly Note[];

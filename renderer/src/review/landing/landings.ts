@@ -14,7 +14,7 @@ export type Landing =
 /** What became of each session's last landing, until somebody goes on from there. */
 export const landings = new Records<Landing>();
 
-export interface LandingPlan {
+interface LandingPlan {
   /** The branch that receives the work. */
   target: string;
   /** Of the one commit, or of what is not committed yet. */

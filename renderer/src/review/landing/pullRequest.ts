@@ -1,4 +1,4 @@
-export interface PullRequest {
+interface PullRequest {
   branch: string;
   target: string;
   title: string;

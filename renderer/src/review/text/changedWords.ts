@@ -37,14 +37,14 @@ function pairUp(removed: readonly FileLine[], added: readonly FileLine[]): void 
   }
 }
 
-export interface WordChange {
+interface WordChange {
   /** How much both texts share at the start, and at the end. */
   start: number;
   endLength: number;
 }
 
 /** Undefined for texts that have less than half of the shorter one in common. */
-export function changeBetween(before: string, after: string): WordChange | undefined {
+function changeBetween(before: string, after: string): WordChange | undefined {
   const [old, now] = [wordsOf(before), wordsOf(after)];
   const shorter = Math.min(old.length, now.length);
   let first = 0;

@@ -5,7 +5,7 @@ import { languageOf } from './languages';
  * The inks of a text, one letter for each of its characters: `k` keyword, `q` quoted, `f` function, `c` comment, and a
  * blank for the rest. Capitals, and `X` for a blank, stand where words of the line were changed.
  */
-export type Inks = string;
+type Inks = string;
 
 export function inksOf(text: string, path: string): Inks {
   const language = languageOf(path);

@@ -1,6 +1,6 @@
 /** A file as lines to draw: what changed in it, or all of it. */
 
-export type LineKind = 'same' | 'added' | 'removed';
+type LineKind = 'same' | 'added' | 'removed';
 
 export interface FileLine {
   kind: LineKind;

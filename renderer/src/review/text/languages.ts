@@ -1,5 +1,5 @@
 /** How to find comments, quoted text and known words in a file. */
-export interface Language {
+interface Language {
   /** Finds a `comment`, a `quoted` text or a `word` at a time. */
   tokens: RegExp;
   isKeyword: (word: string) => boolean;

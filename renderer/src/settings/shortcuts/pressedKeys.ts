@@ -9,7 +9,7 @@ import {
 } from '../../../../shared/types/keyboardShortcuts';
 import { answerNumber } from '../../actions/keyReach';
 
-export type PressedBinding = { binding: string } | { objection: string };
+type PressedBinding = { binding: string } | { objection: string };
 
 const MODIFIER_KEYS = ['Control', 'Shift', 'Alt', 'Meta', 'AltGraph', 'CapsLock'];
 

@@ -3,7 +3,7 @@ import { serializeDefinition } from '../../../../shared/tuning';
 import type { WorkflowDefinition, WorkflowPhase, WorkflowStep } from '../../../../shared/types/workflows';
 import { type FoundStep, findStep } from './edits';
 
-export type StepState = 'new' | 'changed' | 'gone';
+type StepState = 'new' | 'changed' | 'gone';
 
 export interface StepRow {
   step: WorkflowStep;

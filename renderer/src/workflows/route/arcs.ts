@@ -1,5 +1,5 @@
 /** A way back along a row of steps. */
-export interface Arc {
+interface Arc {
   from: number;
   to: number;
   /** How far out it runs, so that no two lie on each other: 1 is the nearest. */
