@@ -1,19 +1,14 @@
 import { useQuery } from '@tanstack/react-query';
 import { CLI_TOOLS, type CliTool } from '../../../shared/agents/cliTools';
 import { isAgentModelAlias } from '../../../shared/agents/models';
-import {
-  type AgentRuntime,
-  isAgentRuntime,
-  PROVIDER_DEFAULT_RUNTIME,
-  providerForRuntime,
-} from '../../../shared/agents/runtimes';
+import { type AgentRuntime, isAgentRuntime, providerForRuntime } from '../../../shared/agents/runtimes';
 import type { AgentUsage } from '../../../shared/types/agentCatalogue';
 import { Choice } from '../components/basics/Choice';
 import { Switch } from '../components/basics/Switch';
 import { queries } from '../data/mainProcess';
 import { ChoiceMenu } from '../overlays/ChoiceMenu';
 import { AUTO, useModelChoices } from '../sessions/agentChoices';
-import { useAgentChoices } from '../starting/useStartChoices';
+import { useStepAgentChoices } from '../starting/useStartChoices';
 import type { AgentDraft } from './draft';
 import { keyInWords } from './groups';
 
@@ -42,10 +37,8 @@ export function AgentSide({ draft, usage, onChange }: AgentSideProps) {
 
 type PartProps = Omit<AgentSideProps, 'usage'>;
 
-const STRUCTURED: readonly AgentRuntime[] = Object.values(PROVIDER_DEFAULT_RUNTIME);
-
 function RunsOn({ draft: { runtime, model, providerModel }, onChange }: PartProps) {
-  const agents = useAgentChoices().filter(({ id }) => STRUCTURED.includes(id));
+  const agents = useStepAgentChoices();
   const choose = (chosen: AgentRuntime | null) =>
     onChange({ runtime: chosen, model: null, providerModel: null });
   return (

@@ -1,4 +1,4 @@
-import { useQuery } from '@tanstack/react-query';
+import { useQueries, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import { isAnyEffortLevel } from '../../../shared/agents/effort';
 import {
@@ -10,6 +10,7 @@ import {
 } from '../../../shared/agents/providers';
 import {
   type AgentRuntime,
+  PROVIDER_DEFAULT_RUNTIME,
   providerForRuntime,
   runtimesWithCapability,
 } from '../../../shared/agents/runtimes';
@@ -19,7 +20,8 @@ import {
   resolveRunTypeLaunchDefaults,
   runTypeDefault,
 } from '../../../shared/types/sessionDefaults';
-import { openEnvelope } from '../data/answers';
+import { toolQuery } from '../agentTools/agentTools';
+import { openEnvelope, reasonOf } from '../data/answers';
 import { useSettings } from '../data/useSettings';
 import type { MenuChoice } from '../overlays/ChoiceMenu';
 import { AUTO } from '../sessions/agentChoices';
@@ -67,11 +69,7 @@ export function useAgentChoices(): readonly MenuChoice<AgentRuntime>[] {
     resolveAgentProviderAccess(settings?.agentProviderAccess),
     settings?.veskMode === true,
   );
-  const { data: obstacles } = useQuery({
-    queryKey: ['agentObstacles'],
-    queryFn: findAgentObstacles,
-    staleTime: 60_000,
-  });
+  const obstacles = useAgentObstacles();
   return runtimesWithCapability('selectableInPickers')
     .filter((runtime) => access[providerForRuntime(runtime)])
     .map((runtime) => {
@@ -81,21 +79,27 @@ export function useAgentChoices(): readonly MenuChoice<AgentRuntime>[] {
       return {
         id: runtime,
         label: isTerminal ? `${name} in its terminal` : name,
-        disabledBecause: settings?.demoMode ? undefined : obstacles?.[provider],
+        disabledBecause: settings?.demoMode ? undefined : obstacles[provider],
       };
     });
 }
 
+/** The agents that can do a step of a workflow: those that need no terminal. */
+export const useStepAgentChoices = (): readonly MenuChoice<AgentRuntime>[] =>
+  useAgentChoices().filter(({ id }) => STRUCTURED.includes(id));
+
+const STRUCTURED: readonly AgentRuntime[] = Object.values(PROVIDER_DEFAULT_RUNTIME);
+
 /** Why an agent cannot start here, for those that cannot. */
-async function findAgentObstacles(): Promise<Partial<Record<AgentProvider, string>>> {
-  const obstacles = await Promise.all(
-    AGENT_PROVIDERS.map(async (provider) => {
-      const answer = await window.desktopApi.providers.detect(provider);
-      if (!answer.success) return [provider, answer.error];
-      const isMissing = answer.data?.runtime.found === false;
-      return [provider, isMissing ? 'It was not found here. Settings tell how to install it.' : undefined];
-    }),
-  );
+function useAgentObstacles(): Partial<Record<AgentProvider, string>> {
+  const answers = useQueries({
+    queries: AGENT_PROVIDERS.map((provider) => ({ ...toolQuery(provider), staleTime: 60_000 })),
+  });
+  const obstacles = answers.map(({ data, error }, index) => {
+    const isMissing = data?.runtime.found === false;
+    const missing = isMissing ? 'It was not found here. Settings tell how to install it.' : undefined;
+    return [AGENT_PROVIDERS[index], error ? reasonOf(error) : missing];
+  });
   return Object.fromEntries(obstacles);
 }
 

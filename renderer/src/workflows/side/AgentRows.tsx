@@ -2,7 +2,6 @@ import { isAgentModelAlias } from '../../../../shared/agents/models';
 import { AGENT_PROVIDER_LABELS } from '../../../../shared/agents/providers';
 import {
   type AgentRuntime,
-  PROVIDER_DEFAULT_RUNTIME,
   providerForRuntime,
   runtimeSupportsEffort,
 } from '../../../../shared/agents/runtimes';
@@ -16,7 +15,7 @@ import { goTo } from '../../frame/journey';
 import { ChoiceMenu } from '../../overlays/ChoiceMenu';
 import { AUTO, effortChoices } from '../../sessions/agentChoices';
 import { useModels } from '../../settings/modelChoices';
-import { useAgentChoices } from '../../starting/useStartChoices';
+import { useStepAgentChoices } from '../../starting/useStartChoices';
 import { configureAgent } from '../definition/edits';
 import { SideRow } from './SideRow';
 
@@ -82,7 +81,6 @@ export function AgentRows(props: AgentRowsProps) {
 }
 
 const ANY = 'any';
-const STRUCTURED: readonly AgentRuntime[] = Object.values(PROVIDER_DEFAULT_RUNTIME);
 
 interface RuntimeChoiceProps {
   runtime: AgentRuntime | undefined;
@@ -90,8 +88,8 @@ interface RuntimeChoiceProps {
 }
 
 function RuntimeChoice({ runtime, onChoose }: RuntimeChoiceProps) {
-  const found = useAgentChoices().filter(
-    ({ id, disabledBecause }) => STRUCTURED.includes(id) && (disabledBecause === undefined || id === runtime),
+  const found = useStepAgentChoices().filter(
+    ({ id, disabledBecause }) => disabledBecause === undefined || id === runtime,
   );
   return (
     <Segments<AgentRuntime | typeof ANY>
