@@ -6,7 +6,7 @@ import { reasonOf } from '../data/answers';
 import { versionQuery } from '../updates/versionQuery';
 import { toolQuery } from './agentTools';
 
-interface ToolState {
+export interface ToolState {
   mark: MarkKind;
   markLabel: string;
   version?: string | null;

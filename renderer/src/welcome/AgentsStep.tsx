@@ -2,11 +2,9 @@ import { useQueries } from '@tanstack/react-query';
 import { RefreshCw } from 'lucide-react';
 import { AGENT_PROVIDERS, type AgentProvider } from '../../../shared/agents/providers';
 import { AGENT_TOOLS, lookAgain, toolQuery } from '../agentTools/agentTools';
-import { ClaudeSignIn } from '../agentTools/ClaudeSignIn';
-import { HowToInstall } from '../agentTools/HowToInstall';
+import { NextStep } from '../agentTools/NextStep';
 import { useToolState } from '../agentTools/useToolState';
 import { Button } from '../components/basics/Button';
-import { CopyLine } from '../components/basics/CopyLine';
 import { Mark } from '../components/basics/Mark';
 import { classes } from '../components/classes';
 import { attempt } from '../overlays/toastMessages';
@@ -34,19 +32,13 @@ export function AgentsStep() {
 
 function AgentLine({ provider, isAdvised }: { provider: AgentProvider; isAdvised: boolean }) {
   const { mark, markLabel, version, note, step } = useToolState(provider);
-  const { name, signIn } = AGENT_TOOLS[provider];
+  const { name } = AGENT_TOOLS[provider];
   return (
     <div className={classes('agent-line', step === 'install' && 'off')}>
       <Mark kind={mark} label={markLabel} />
       <div className="grow">
         <b>{name}</b> <span className="dim">{version}</span>
-        {step === 'install' && <HowToInstall provider={provider} isOpen={isAdvised} />}
-        {step === 'signIn' &&
-          (provider === 'claude' ? (
-            <ClaudeSignIn />
-          ) : (
-            <CopyLine text={signIn} label="Copy the command that signs in" />
-          ))}
+        <NextStep provider={provider} step={step} isOpen={isAdvised} />
       </div>
       <span className="dim">{note}</span>
     </div>

@@ -6,10 +6,8 @@ import {
   resolveAgentProviderAccess,
 } from '../../../../shared/agents/providers';
 import { AGENT_TOOLS } from '../../agentTools/agentTools';
-import { ClaudeSignIn } from '../../agentTools/ClaudeSignIn';
-import { HowToInstall } from '../../agentTools/HowToInstall';
+import { NextStep } from '../../agentTools/NextStep';
 import { useToolState } from '../../agentTools/useToolState';
-import { CopyLine } from '../../components/basics/CopyLine';
 import { EntryError } from '../../components/basics/EntryError';
 import { Mark } from '../../components/basics/Mark';
 import { Switch } from '../../components/basics/Switch';
@@ -21,7 +19,7 @@ import type { Setting } from '../setting';
 
 /** A tool that does the work: whether it is here, who is signed in, and whether it may be used. */
 export function agentTool(provider: AgentProvider): Setting {
-  const { name, signIn } = AGENT_TOOLS[provider];
+  const { name } = AGENT_TOOLS[provider];
   const Entry = () => {
     const { mark, markLabel, version, note, step } = useToolState(provider);
     const access = useProviderAccess(provider);
@@ -32,13 +30,7 @@ export function agentTool(provider: AgentProvider): Setting {
         <div className="grow">
           <b>{name}</b> {version && <span className="dim">{version}</span>}
           <p>{capitalised(note)}</p>
-          {step === 'install' && <HowToInstall provider={provider} />}
-          {step === 'signIn' &&
-            (provider === 'claude' ? (
-              <ClaudeSignIn />
-            ) : (
-              <CopyLine text={signIn} label="Copy the command that signs in" />
-            ))}
+          <NextStep provider={provider} step={step} />
           {row.refusal && <EntryError>{row.refusal}</EntryError>}
         </div>
         <Switch label={`Use ${name}`} isOn={access.value} onChange={save} disabledBecause={access.obstacle} />
