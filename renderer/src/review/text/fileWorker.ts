@@ -12,7 +12,13 @@ export interface FileJob<Name extends keyof FileJobs = keyof FileJobs> {
   given: Parameters<FileJobs[Name]>;
 }
 
+export type FileAnswer = { id: number } & ({ result: never } | { failure: string });
+
 addEventListener('message', ({ data: { id, name, given } }: MessageEvent<FileJob>) => {
-  const job = JOBS[name] as (...given: FileJob['given']) => unknown;
-  postMessage({ id, result: job(...given) });
+  const job = JOBS[name] as (...given: FileJob['given']) => never;
+  try {
+    postMessage({ id, result: job(...given) } satisfies FileAnswer);
+  } catch (error) {
+    postMessage({ id, failure: String(error) } satisfies FileAnswer); // or whoever asked would wait for ever
+  }
 });
