@@ -8,6 +8,11 @@ test.each([
     'Webhook retries fail after the second attempt',
     'webhook-retries-fail-after-the-second-attempt',
   ],
+  [
+    'Grow tea in the garden and tell me how long it takes',
+    'Grow tea in the garden',
+    'grow-tea-in-the-garden',
+  ],
   ['  Über 3.5 % Rabatt?\n\nDetails', 'Über 3.5 % Rabatt?', 'uber-3-5-rabatt'],
   ['a'.repeat(60), 'a'.repeat(48), 'a'.repeat(48)],
   ['修复登录', '修复登录', ''],

@@ -1,15 +1,18 @@
 const LONGEST_TITLE = 48;
+const SHORTEST_CLAUSE = 12;
 
-/** What a session is called that begins with this prompt: its first sentence, or as many words as fit. */
+/** What a session is called that begins with this prompt: its first sentence, or as much of it as fits and has sense. */
 export function titleOf(prompt: string): string {
   const [line = ''] = prompt.trim().split('\n');
   const [sentence = ''] = line.split(/(?<=[.!?])\s/);
   const title = sentence.replace(/[.:;,\s]+$/, '');
   if (title.length <= LONGEST_TITLE) return title;
-  return title
+  const words = title
     .slice(0, LONGEST_TITLE + 1)
     .replace(/[\s,;:]+\S*$/, '')
     .slice(0, LONGEST_TITLE);
+  const [, clause = ''] = /^(.*?),? (?:and|but|so|then|which|because|when|while)\b/i.exec(words) ?? [];
+  return clause.length >= SHORTEST_CLAUSE ? clause : words;
 }
 
 /** The same as the name of a branch and its folder. */
