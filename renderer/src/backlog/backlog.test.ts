@@ -78,5 +78,10 @@ test('the tasks of an idea are written one after the other, and come under one e
   await keyboard.type('lake');
   await page.getByText('Nothing is called “lake”').waitFor();
   await keyboard.press('Escape');
-  await panel.waitFor();
+
+  await panel.getByRole('button', { name: 'More' }).click();
+  await page.getByRole('menuitem', { name: 'Leave it to its epics' }).click();
+  await panel.getByRole('button', { name: 'Take it off' }).click();
+  await page.locator('.card b', { hasText: 'A pond' }).waitFor({ state: 'detached' });
+  expect(await panel.getByText('Take “A pond” off the board?').count()).toBe(0);
 });

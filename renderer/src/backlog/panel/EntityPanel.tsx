@@ -104,7 +104,7 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
         <Button look="bare" isSmall icon={X} aria-label="Close" onClick={close} />
       </div>
       {lastStep && (
-        <LastQuestion step={lastStep} item={item} items={items} onKeep={() => setLastStep(undefined)} />
+        <LastQuestion step={lastStep} item={item} items={items} onClose={() => setLastStep(undefined)} />
       )}
       {isEditing && whole ? (
         <EntityEditor item={whole} edits={edits} onChange={changeEdits} onClose={() => setBegun(false)} />

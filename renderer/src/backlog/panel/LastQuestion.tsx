@@ -9,18 +9,23 @@ interface LastQuestionProps {
   step: LastStep;
   item: BacklogTaskItem;
   items: readonly BacklogTaskItem[];
-  onKeep: () => void;
+  /** The person has decided, either way. */
+  onClose: () => void;
 }
 
-export function LastQuestion({ step, item, items, onKeep }: LastQuestionProps) {
+export function LastQuestion({ step, item, items, onClose }: LastQuestionProps) {
+  const close = (andThen: (item: BacklogTaskItem) => Promise<void>) => () => {
+    onClose();
+    void andThen(item);
+  };
   if (step === 'leaveToEpics') {
     return (
       <Confirmation
         question={`Take “${item.title}” off the board?`}
         confirm="Take it off"
         keep="Keep"
-        onConfirm={() => void leaveToEpics(item)}
-        onKeep={onKeep}
+        onConfirm={close(leaveToEpics)}
+        onKeep={onClose}
       >
         Its epics and tasks carry it on. It does not come back as a card.
       </Confirmation>
@@ -32,8 +37,8 @@ export function LastQuestion({ step, item, items, onKeep }: LastQuestionProps) {
       question={`Delete “${item.title}”?`}
       confirm="Delete"
       keep="Keep"
-      onConfirm={() => void deleteForGood(item)}
-      onKeep={onKeep}
+      onConfirm={close(deleteForGood)}
+      onKeep={onClose}
     >
       It cannot be brought back
       {below > 0 && `, and neither can the ${below === 1 ? 'one thing' : `${below} things`} below it`}.
