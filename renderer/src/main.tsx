@@ -9,7 +9,13 @@
  *   components/  what the screens are made of; the development server shows all of it at /gallery
  *   styles/      the classes of the components; every colour and size comes from tokens.css
  *
- * Every other folder is one subject of the application. To add
+ * Screens of several subjects show
+ *
+ *   chat/        a conversation with an agent; start with Chat.tsx
+ *   terminals/   shells, agents' own terminals and the output of scripts; start with TerminalScreen.tsx
+ *   agentTools/  whether an agent's tool is installed and signed in, and the way there; start with useToolState.ts
+ *
+ * Every other folder is one subject of the application, and its feature file introduces it. To add
  *
  * - a subject: a folder with a `feature.ts` that exports `feature` (see features.ts). No list names it.
  * - a view: an entry in its `views`, whose Stage draws a `Sheet`. `goTo({ view, item, tab })` opens it.

@@ -1,3 +1,10 @@
+/**
+ * A conversation with an agent, and the field in which the person writes to it.
+ *
+ * transcript.ts reads a chat and follows it. foldTurn.ts makes rows of what was said and done, deeds.ts and
+ * workInWords.ts put tool calls into words, and Conversation.tsx draws as many rows as one sees.
+ * useOutbox.ts has what is on its way to the agent, and Dock.tsx draws that.
+ */
 import type { ReactNode } from 'react';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import type { ToolPanel } from '../../../shared/types/panels';

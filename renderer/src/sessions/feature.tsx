@@ -1,4 +1,9 @@
-/** Sessions: the rail that shows how they all are, and the screen in which one works with one of them. */
+/**
+ * Sessions: the rail that shows how they all are, and the screen in which one works with one of them.
+ *
+ * Start with SessionStage.tsx, whose tabs are the session's panels (panels.ts) and what other features show of it.
+ * sessionStore.ts knows all sessions; sessionChanges.ts and sessionActions.ts are what a person does with one.
+ */
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import type { Feature } from '../features';
 import { goTo } from '../frame/journey';
