@@ -50,8 +50,8 @@ export function useOutbox(session: Session, panel: ToolPanel) {
       write('');
       files.put([]);
       const hasArrived = await deliver(message, by);
-      if (hasArrived && title) await renameSession(session, title);
       await queue.readAgain();
+      if (hasArrived && title) await renameSession(session, title);
     });
   /** Out of the queue, unless the agent has it already. */
   const takeBack = (id: string, then: (message: string) => unknown) =>

@@ -25,8 +25,8 @@ export function SessionDialogs() {
           <RenameForm
             name={session.name}
             onRename={async (name) => {
-              close();
               await renameSession(session, name);
+              close();
             }}
           />
         )}

@@ -11,9 +11,6 @@ import { gitStatusOf } from './gitStatus';
 
 const { sessions } = mainProcess;
 
-export const renameSession = ({ id: sessionId }: Session, newName: string) =>
-  attempt(async () => openEnvelope(await sessions.rename.mutate({ sessionId, newName })));
-
 export const toggleFavourite = ({ id: sessionId }: Session) =>
   attempt(async () => openEnvelope(await sessions.toggleFavorite.mutate({ sessionId })));
 
@@ -24,6 +21,10 @@ export const markViewed = (sessionId: string) => sessions.markViewed.mutate({ se
 
 export const stopSession = ({ id }: Session) =>
   attempt(async () => openEnvelope(await window.desktopApi.sessions.stop(id)));
+
+/** Rejects instead, so that the name can be mended where it was typed. */
+export const renameSession = async ({ id: sessionId }: Pick<Session, 'id'>, newName: string) =>
+  openEnvelope(await sessions.rename.mutate({ sessionId, newName }));
 
 /** They are still there, and are about to go. */
 export const leavingSessions = new Value<ReadonlySet<string>>(new Set());

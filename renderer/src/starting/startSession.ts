@@ -4,8 +4,8 @@ import type { PermissionMode } from '../../../shared/types/permissionMode';
 import type { QuickSession } from '../../../shared/types/quickSession';
 import { firstChat, sendToChat } from '../chat/sending';
 import { openEnvelope } from '../data/answers';
-import { mainProcess } from '../data/mainProcess';
 import { AUTO } from '../sessions/agentChoices';
+import { renameSession } from '../sessions/sessionChanges';
 import { branchNameOf, titleOf } from './sessionName';
 
 /** How a new session begins. */
@@ -28,7 +28,7 @@ export async function startSession(start: SessionStart, prompt: string): Promise
   const { sessionId } = session;
   if (!title) return sessionId;
   try {
-    openEnvelope(await mainProcess.sessions.rename.mutate({ sessionId, newName: title }));
+    await renameSession({ id: sessionId }, title);
     const panelId = session.claudePanelId ?? (await firstChat(sessionId));
     if (start.effort !== AUTO)
       openEnvelope(await window.desktopApi.claudePanels.setEffort(panelId, start.effort));
