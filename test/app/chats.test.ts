@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { agentEnvironment, claudeExecutable, settleClaudeHome } from '../agents';
 import { eventually, gitProject, temporaryFolder } from '../builders';
@@ -82,13 +83,22 @@ test('a person talks with an agent in a new session, during its turns too, and g
   await eventually(status).toBe('running');
   await app.page.evaluate((id) => window.desktopApi.sessions.stop(id), sessionId);
   await eventually(status).not.toBe('running');
+  await say(panelId, 'Think again');
+  await app.page.reload(); // which learns of the project
+  await app.page.getByRole('navigation', { name: 'Sessions' }).getByText('grow-tea').click();
+  const field = (page: Page) => page.getByRole('textbox', { name: /^Message Claude/ });
+  await field(app.page).fill('Do not forget the pot');
+  await app.page.keyboard.press('Enter');
+  await app.page.getByText('sent when this turn ends').waitFor();
   await app.quit();
 
-  const later = await chatPage(await start());
+  const next = await start();
+  await eventually(() => field(next.page).inputValue()).toBe('Do not forget the pot');
+  const later = await chatPage(next);
   await later.say(panelId, 'Harvest it');
   await eventually(later.answers).toEqual(['Enough for a pot.']);
   expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toMatch(/Plant tea.*It grows.*Harvest it/);
-});
+}, 40_000); // two starts of the program, and four turns
 
 test('an agent in a terminal takes a message before it is there, and comes back after it was stopped', async () => {
   const { path } = await gitProject();

@@ -1,9 +1,11 @@
 import { queryOptions } from '@tanstack/react-query';
+import { useEffect } from 'react';
 import type { QueuedInput } from '../../../shared/types/conversation';
 import { openEnvelope } from '../data/answers';
 import { fromPush } from '../data/liveFeed';
 import { queryClient } from '../data/queryClient';
 import { useLiveQuery } from '../data/useLiveQuery';
+import { keepQueue } from './keptQueues';
 
 export interface Queue {
   messages: readonly QueuedInput[];
@@ -21,14 +23,17 @@ const queueQuery = (panelId: string) =>
 /** What waits until the agent's turn is over. */
 export function useQueue(panelId: string): Queue {
   const query = queueQuery(panelId);
-  const { data = [] } = useLiveQuery(query, whenTaken(panelId));
+  const { data } = useLiveQuery(query, whenTaken(panelId));
+  useEffect(() => {
+    if (data) keepQueue(panelId, data);
+  }, [panelId, data]);
   const readAgain = async () => void (await queryClient.fetchQuery({ ...query, staleTime: 0 }));
   const remove = async (id: string) => {
     const { dequeued } = openEnvelope(await window.desktopApi.panels.dequeueInput(panelId, id));
     await readAgain();
     return dequeued;
   };
-  return { messages: data, readAgain, remove };
+  return { messages: data ?? [], readAgain, remove };
 }
 
 /** A message that the agent gets becomes part of the conversation. */
