@@ -1,4 +1,4 @@
-import { showToast } from '../overlays/toastMessages';
+import { attempt, showToast } from '../overlays/toastMessages';
 
 interface FolderDropListener {
   /** Something that may be a folder is held over the window, or no longer. */
@@ -24,7 +24,7 @@ export function watchFolderDrops({ onHover, onDrop }: FolderDropListener): () =>
     event.preventDefault();
     const [item] = event.dataTransfer?.items ?? [];
     const folder = item?.webkitGetAsEntry()?.isDirectory && item.getAsFile();
-    if (folder) void window.desktopApi.getPathOfFile(folder).then(onDrop);
+    if (folder) void attempt(async () => onDrop(await window.desktopApi.getPathOfFile(folder)));
     else showToast({ text: 'Drop a folder to open it as a project.' });
   };
   window.addEventListener('dragover', hold);

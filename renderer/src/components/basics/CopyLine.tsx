@@ -1,5 +1,6 @@
 import { Check, Copy } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { attempt } from '../../overlays/toastMessages';
 
 const SHOWN_FOR_MS = 2000;
 
@@ -11,7 +12,11 @@ export function CopyLine({ text, label = 'Copy' }: { text: string; label?: strin
     const timer = setTimeout(() => setCopied(false), SHOWN_FOR_MS);
     return () => clearTimeout(timer);
   }, [isCopied]);
-  const copy = () => void navigator.clipboard.writeText(text).then(() => setCopied(true));
+  const copy = () =>
+    void attempt(async () => {
+      await navigator.clipboard.writeText(text);
+      setCopied(true);
+    });
   const Icon = isCopied ? Check : Copy;
   return (
     <button

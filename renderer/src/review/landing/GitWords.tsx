@@ -1,12 +1,13 @@
 import { Button } from '../../components/basics/Button';
-import { showToast } from '../../overlays/toastMessages';
+import { attempt, showToast } from '../../overlays/toastMessages';
 
 /** What git said, word for word, behind a sentence of ours. */
 export function GitWords({ title, words }: { title?: string; words: string }) {
-  const copy = async () => {
-    await navigator.clipboard.writeText(words);
-    showToast({ text: 'Copied.' });
-  };
+  const copy = () =>
+    attempt(async () => {
+      await navigator.clipboard.writeText(words);
+      showToast({ text: 'Copied.' });
+    });
   return (
     <div className="git-words" role={title && 'alert'}>
       {title && <p>{title}</p>}
