@@ -9,6 +9,7 @@ import { VisibleRows } from '../components/lists/VisibleRows';
 import { RailItem } from '../components/rail/RailItem';
 import { goTo } from '../frame/journey';
 import { startWith } from '../starting/startWith';
+import type { AskOrigin } from './asks/origin';
 import { useOrigins } from './asks/useOrigins';
 import { dismiss } from './dismissals';
 import { promptToFix } from './findingActions';
@@ -28,12 +29,21 @@ export function InboxList({ groups, currentId }: { groups: readonly InboxGroup[]
     () => groups.flatMap((group): Row[] => (group.name ? [group, ...group.items] : group.items)),
     [groups],
   );
+  const originOf = useOrigins();
   const picked = rows.filter((row): row is ReviewItem => !isGroup(row) && row.selected);
   return (
     <div className="inbox">
       <VisibleRows rows={rows} keyOf={keyOf} estimatePx={ROW_PX} currentKey={currentId} className="grow">
         {(row) =>
-          isGroup(row) ? <GroupHead group={row} /> : <ItemRow item={row} isOpen={row.id === currentId} />
+          isGroup(row) ? (
+            <GroupHead group={row} />
+          ) : (
+            <ItemRow
+              item={row}
+              origin={originOf(row.run_id, placeOfItem(row))}
+              isOpen={row.id === currentId}
+            />
+          )
         }
       </VisibleRows>
       {picked.length > 0 && (
@@ -60,8 +70,13 @@ function GroupHead({ group: { name, items, holdsWorkUp, isNews } }: { group: Inb
   );
 }
 
-function ItemRow({ item, isOpen }: { item: ReviewItem; isOpen: boolean }) {
-  const origin = useOrigins()(item.run_id, placeOfItem(item));
+interface ItemRowProps {
+  item: ReviewItem;
+  origin: AskOrigin;
+  isOpen: boolean;
+}
+
+function ItemRow({ item, origin, isOpen }: ItemRowProps) {
   const { mark, label } = markOf(item);
   const isFinding = item.kind === 'finding' && item.status === 'pending';
   return (
