@@ -1,21 +1,13 @@
-import { useQuery } from '@tanstack/react-query';
-import { useState } from 'react';
-import {
-  type BugReportDiagnostics,
-  type BugReportResult,
-  BUG_REPORT_LIMITS as LIMITS,
-} from '../../../shared/types/bugReport';
+import { type BugReportDiagnostics, BUG_REPORT_LIMITS as LIMITS } from '../../../shared/types/bugReport';
 import { Button } from '../components/basics/Button';
 import { Choice } from '../components/basics/Choice';
 import { EntryError } from '../components/basics/EntryError';
 import { Field, TextArea } from '../components/basics/Field';
 import { Placeholder } from '../components/states/Placeholder';
-import { openEnvelope, reasonOf } from '../data/answers';
 import { useValue } from '../data/store';
-import { useDraft } from '../data/useDraft';
 import { Dialog } from '../overlays/Dialog';
-import { showToast } from '../overlays/toastMessages';
 import { reportedPlace } from './openBugReport';
+import { useBugReport } from './useBugReport';
 
 export function BugReportDialog() {
   const place = useValue(reportedPlace);
@@ -27,92 +19,20 @@ export function BugReportDialog() {
   );
 }
 
-function useReportDetails(place: string | null) {
-  return useQuery({
-    queryKey: ['bugReport', place],
-    queryFn: async () => {
-      const { bugReport } = window.desktopApi;
-      const [preview, context] = await Promise.all([
-        bugReport.getPreview(),
-        place ? bugReport.resolveRun(place) : undefined,
-      ]);
-      return { ...openEnvelope(preview), context: context && openEnvelope(context) };
-    },
-    gcTime: 0, // the next report tells of its own moment
-  });
-}
-
 function BugReport({ place, onClose }: { place: string | null; onClose: () => void }) {
-  const details = useReportDetails(place);
-  const [whatHappened, writeWhatHappened] = useDraft('bugReport.whatHappened');
-  const [stepsToReproduce, writeSteps] = useDraft('bugReport.steps');
-  const [expectedBehavior, writeExpected] = useDraft('bugReport.expected');
-  const [email, setEmail] = useState('');
-  const [withLog, setWithLog] = useState(false);
-  const [withContext, setWithContext] = useState(true);
-  const [idempotencyKey] = useState(() => crypto.randomUUID());
-  const [sending, setSending] = useState<{ isUnderWay: boolean; refusal?: string }>({ isUnderWay: false });
-
-  const { data } = details;
-  if (!data) return <Placeholder what="What a report would carry" query={details} />;
+  const report = useBugReport(place, onClose);
+  const { data } = report.details;
+  if (!data) return <Placeholder what="What a report would carry" query={report.details} />;
   const { diagnostics, log, context } = data;
-
-  const send = async () => {
-    setSending({ isUnderWay: true });
-    try {
-      const result = openEnvelope(
-        await window.desktopApi.bugReport.submit({
-          whatHappened,
-          stepsToReproduce,
-          expectedBehavior,
-          email: email.trim() || undefined,
-          logText: withLog ? log.text : undefined,
-          ...(withContext && context && onlyKnown(context)),
-          recentErrors: diagnostics.recentErrors,
-          idempotencyKey,
-        }),
-      );
-      if (!result) return;
-      const refusal = 'error' in result ? result.error : undefined;
-      setSending({ isUnderWay: false, refusal });
-      if (refusal) return;
-      for (const write of [writeWhatHappened, writeSteps, writeExpected]) write('');
-      showToast({ text: DELIVERED[result.delivery] ?? '' });
-      onClose();
-    } catch (error) {
-      setSending({ isUnderWay: false, refusal: reasonOf(error) });
-    }
-  };
-
-  const obstacle = sending.isUnderWay
-    ? 'It is being sent.'
-    : whatHappened.trim()
-      ? undefined
-      : 'Say what happened.';
   return (
     <>
       <header className="dialog-head">
         <h2 className="title">Report a problem</h2>
       </header>
       <div className="report">
-        <Words
-          label="What happened"
-          value={whatHappened}
-          onWrite={writeWhatHappened}
-          max={LIMITS.whatHappenedMax}
-        />
-        <Words
-          label="How to see it again"
-          value={stepsToReproduce}
-          onWrite={writeSteps}
-          max={LIMITS.stepsMax}
-        />
-        <Words
-          label="What you expected"
-          value={expectedBehavior}
-          onWrite={writeExpected}
-          max={LIMITS.expectedMax}
-        />
+        <Words label="What happened" {...report.whatHappened} max={LIMITS.whatHappenedMax} />
+        <Words label="How to see it again" {...report.stepsToReproduce} max={LIMITS.stepsMax} />
+        <Words label="What you expected" {...report.expectedBehavior} max={LIMITS.expectedMax} />
         <div>
           <b>Address for an answer</b>
           <Field
@@ -120,26 +40,26 @@ function BugReport({ place, onClose }: { place: string | null; onClose: () => vo
             placeholder="Only if you want one"
             type="email"
             maxLength={LIMITS.emailMax}
-            value={email}
-            onChange={({ currentTarget }) => setEmail(currentTarget.value)}
+            value={report.email.value}
+            onChange={({ currentTarget }) => report.email.onWrite(currentTarget.value)}
           />
         </div>
         <section>
           <h3 className="h4">This goes along</h3>
           <pre tabIndex={0}>{diagnosticsInWords(diagnostics)}</pre>
-          {context?.sessionId && (
-            <Choice isPicked={withContext} onChange={setWithContext}>
-              Which session and workflow it was about
-            </Choice>
-          )}
+          {context?.sessionId && <Choice {...report.context}>Which session and workflow it was about</Choice>}
           {log.unavailable ? (
             <p className="dim">There is no log yet.</p>
           ) : (
             <>
-              <Choice isPicked={withLog} onChange={setWithLog}>
+              <Choice {...report.log}>
                 The end of the log, too. It may hold prompts and code, so read it first.
               </Choice>
-              <pre tabIndex={0} aria-label="The end of the log" className={withLog ? undefined : 'left-out'}>
+              <pre
+                tabIndex={0}
+                aria-label="The end of the log"
+                className={report.log.isPicked ? undefined : 'left-out'}
+              >
                 {log.text}
               </pre>
             </>
@@ -147,21 +67,16 @@ function BugReport({ place, onClose }: { place: string | null; onClose: () => vo
         </section>
       </div>
       <div className="dialog-foot">
-        {sending.refusal && <EntryError>{sending.refusal}</EntryError>}
+        {report.refusal && <EntryError>{report.refusal}</EntryError>}
         <span className="grow" />
         <Button onClick={onClose}>Keep for later</Button>
-        <Button look="main" disabledBecause={obstacle} onClick={() => void send()}>
-          {sending.isUnderWay ? 'Sending' : 'Send'}
+        <Button look="main" disabledBecause={report.obstacle} onClick={() => void report.send()}>
+          {report.isUnderWay ? 'Sending' : 'Send'}
         </Button>
       </div>
     </>
   );
 }
-
-const DELIVERED: Partial<Record<BugReportResult['delivery'], string>> = {
-  accepted: 'Your report has arrived. Thank you.',
-  queued: 'Your report is kept, and goes out as soon as there is a way.',
-};
 
 interface WordsProps {
   label: string;
@@ -200,6 +115,3 @@ function diagnosticsInWords({ recentErrors, ...facts }: BugReportDiagnostics): s
   );
   return [...lines, '', errors.length > 0 ? 'Recent errors:' : 'No recent errors', ...errors].join('\n');
 }
-
-const onlyKnown = (context: Record<string, string | null>): Record<string, string> =>
-  Object.fromEntries(Object.entries(context).filter((entry): entry is [string, string] => entry[1] !== null));

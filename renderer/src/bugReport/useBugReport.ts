@@ -1,0 +1,82 @@
+import { useQuery } from '@tanstack/react-query';
+import { useState } from 'react';
+import type { BugReportResult } from '../../../shared/types/bugReport';
+import { openEnvelope, reasonOf } from '../data/answers';
+import { useDraft } from '../data/useDraft';
+import { showToast } from '../overlays/toastMessages';
+
+/** A report while it is being written. Its words survive closing it, until they were sent. */
+export function useBugReport(place: string | null, onSent: () => void) {
+  const details = useReportDetails(place);
+  const [whatHappened, writeWhatHappened] = useDraft('bugReport.whatHappened');
+  const [stepsToReproduce, writeSteps] = useDraft('bugReport.steps');
+  const [expectedBehavior, writeExpected] = useDraft('bugReport.expected');
+  const [email, setEmail] = useState('');
+  const [withLog, setWithLog] = useState(false);
+  const [withContext, setWithContext] = useState(true);
+  const [idempotencyKey] = useState(() => crypto.randomUUID());
+  const [sending, setSending] = useState<{ isUnderWay: boolean; refusal?: string }>({ isUnderWay: false });
+
+  const send = async () => {
+    if (!details.data) return;
+    const { diagnostics, log, context } = details.data;
+    setSending({ isUnderWay: true });
+    try {
+      const answer = await window.desktopApi.bugReport.submit({
+        whatHappened,
+        stepsToReproduce,
+        expectedBehavior,
+        email: email.trim() || undefined,
+        logText: withLog ? log.text : undefined,
+        ...(withContext && context && onlyKnown(context)),
+        recentErrors: diagnostics.recentErrors,
+        idempotencyKey,
+      });
+      showToast({ text: deliveryInWords(openEnvelope<BugReportResult>(answer)) });
+      for (const write of [writeWhatHappened, writeSteps, writeExpected]) write('');
+      onSent();
+    } catch (error) {
+      setSending({ isUnderWay: false, refusal: reasonOf(error) });
+    }
+  };
+
+  const whyNot = whatHappened.trim() ? undefined : 'Say what happened.';
+  return {
+    details,
+    whatHappened: { value: whatHappened, onWrite: writeWhatHappened },
+    stepsToReproduce: { value: stepsToReproduce, onWrite: writeSteps },
+    expectedBehavior: { value: expectedBehavior, onWrite: writeExpected },
+    email: { value: email, onWrite: setEmail },
+    log: { isPicked: withLog, onChange: setWithLog },
+    context: { isPicked: withContext, onChange: setWithContext },
+    isUnderWay: sending.isUnderWay,
+    refusal: sending.refusal,
+    obstacle: sending.isUnderWay ? 'It is being sent.' : whyNot,
+    send,
+  };
+}
+
+function useReportDetails(place: string | null) {
+  return useQuery({
+    queryKey: ['bugReport', place],
+    queryFn: async () => {
+      const { bugReport } = window.desktopApi;
+      const [preview, context] = await Promise.all([
+        bugReport.getPreview(),
+        place ? bugReport.resolveRun(place) : undefined,
+      ]);
+      return { ...openEnvelope(preview), context: context && openEnvelope(context) };
+    },
+    gcTime: 0, // the next report tells of its own moment
+  });
+}
+
+function deliveryInWords(result: BugReportResult): string {
+  if ('error' in result) throw new Error(result.error);
+  return result.delivery === 'accepted'
+    ? 'Your report has arrived. Thank you.'
+    : 'Your report is kept, and goes out as soon as there is a way.';
+}
+
+const onlyKnown = (context: Record<string, string | null>): Record<string, string> =>
+  Object.fromEntries(Object.entries(context).filter((entry): entry is [string, string] => entry[1] !== null));
