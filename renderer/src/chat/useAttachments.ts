@@ -23,7 +23,8 @@ export function useAttachments(draftKey: string, ownerId: string): Attachments {
   const [stored, store] = useDraft(key);
   const paths = toPaths(stored);
   const put = (next: readonly string[]) => store(next.join('\n'));
-  const putBack = (added: readonly string[]) => put([...new Set([...toPaths(draftOf(key).get()), ...added])]); // others may have come meanwhile
+  // Others may have come since this was drawn.
+  const putBack = (added: readonly string[]) => put([...new Set([...toPaths(draftOf(key).get()), ...added])]);
   const append = async (added: Promise<readonly string[]>) => putBack(await added);
 
   const add = (files: readonly File[]) => void attempt(() => append(pathsOf(files, ownerId)));
