@@ -66,6 +66,7 @@ test('the tasks of an idea are written one after the other, and come under one e
   for (const title of ['Dig a hole', 'Fill it', 'Find a frog']) {
     await keyboard.type(title);
     await keyboard.press('Enter');
+    await keyboard.press('Enter'); // adds nothing twice
     await panel.getByText(title).waitFor();
   }
   const list = await rpc.tasks.list.query({ projectId });

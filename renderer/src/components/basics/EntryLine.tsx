@@ -1,6 +1,6 @@
 import { type FormEvent, type KeyboardEvent, useState } from 'react';
 import { reasonOf } from '../../data/answers';
-import { useDraft } from '../../data/useDraft';
+import { draftOf, useDraft } from '../../data/useDraft';
 import { Button } from './Button';
 import { Field } from './Field';
 
@@ -22,13 +22,15 @@ export function EntryLine({ label, draftKey, onAdd, hasFocus, onClose }: EntryLi
 
   const add = async (event: FormEvent) => {
     event.preventDefault();
-    if (!text.trim()) return;
+    const entry = text.trim();
+    if (!entry) return;
+    setText(''); // at once, for the next one, and so that a second Enter adds nothing twice
+    setRefusal(undefined);
     try {
-      await onAdd(text.trim());
-      setText('');
-      setRefusal(undefined);
+      await onAdd(entry);
     } catch (error) {
       setRefusal(reasonOf(error));
+      draftOf(draftKey).update((begun) => `${entry} ${begun}`.trim());
     }
   };
   const closeOnEscape = ({ key }: KeyboardEvent) => {
