@@ -44,13 +44,14 @@ export function StartSession() {
     setRefusal(undefined);
     write('');
     files.put([]);
+    forgetChoices(); // the next session may be under way before this one stands
     try {
       const item = await startSession({ ...choices, projectId: project.id }, withFiles(draft, files.paths));
-      forgetChoices();
       if (!staysHere) goTo({ view: 'session', item });
     } catch (error) {
       addToStart(draft); // nothing is lost, nor what was begun meanwhile
       files.putBack(files.paths);
+      choose(choices);
       setRefusal(reasonOf(error));
       isStarting.set(true);
     }
