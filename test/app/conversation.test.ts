@@ -62,6 +62,10 @@ test('a person starts an agent, allows what it asks for and says more meanwhile,
   await field.focus();
   await keyboard.type(' sun?');
   expect(await field.inputValue()).toBe('And the sun?');
+  await keyboard.type(' @te');
+  await page.getByRole('option', { name: 'tea.txt' }).waitFor();
+  await keyboard.press('Tab');
+  expect(await field.inputValue()).toBe('And the sun? @tea.txt ');
 
   await field.evaluate((element) => {
     const clipboardData = new DataTransfer();

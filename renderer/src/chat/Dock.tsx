@@ -13,6 +13,7 @@ import { attempt } from '../overlays/toastMessages';
 import { stopSession } from '../sessions/sessionChanges';
 import { AttachedFiles, FileInput } from './AttachedFiles';
 import { ChatChoices } from './ChatChoices';
+import { FileNames } from './FileNames';
 import { contextUsage, isAtWork } from './panelState';
 import { openChat } from './sending';
 import { useFileNames } from './useFileNames';
@@ -52,7 +53,7 @@ export function Dock({ session, panel }: { session: Session; panel: ToolPanel })
         ))}
         <AttachedFiles {...files} />
         {refusal && <EntryError>{refusal}</EntryError>}
-        {names.list}
+        <FileNames {...names} />
         <Composer
           placeholder={`Message ${name}, @ for a file`}
           draft={draft}

@@ -1,9 +1,10 @@
 import { useQuery } from '@tanstack/react-query';
 import { type KeyboardEvent, type RefObject, useState } from 'react';
-import { classes } from '../components/classes';
 import { mainProcess } from '../data/mainProcess';
 
 const SHOWN = 8;
+
+export type FileNamesState = ReturnType<typeof useFileNames>;
 
 interface FileNamesInput {
   sessionId: string;
@@ -52,22 +53,5 @@ export function useFileNames({ sessionId, draft, onWrite, field }: FileNamesInpu
     return true;
   };
 
-  const list = files.length > 0 && (
-    <div className="menu names" role="listbox" aria-label="Files">
-      {files.map(({ path }, at) => (
-        // The text field keeps the focus and chooses with its keys.
-        <div
-          key={path}
-          role="option"
-          aria-selected={at === index}
-          className={classes('menu-item', at === index && 'on')}
-          onPointerDown={(event) => event.preventDefault()}
-          onClick={() => choose(path)}
-        >
-          <code className="cut">{path}</code>
-        </div>
-      ))}
-    </div>
-  );
-  return { list, takesKey, write };
+  return { files, index, choose, takesKey, write };
 }
