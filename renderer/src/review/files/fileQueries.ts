@@ -4,7 +4,7 @@ import type { RunFileEntry } from '../../../../shared/types/sessionFiles';
 import { mainProcess, queries } from '../../data/mainProcess';
 import { useChanges } from '../diff/changeQueries';
 import { inWorker } from '../text/inWorker';
-import { ROOT, type TreeRow, treeRows } from './tree';
+import { foundRow, ROOT, type TreeRow, treeRows } from './tree';
 
 /** Another number whenever something in the worktree has changed. */
 const useReading = (session: Session): number | undefined => useChanges(session).data?.reading;
@@ -33,11 +33,7 @@ export function useFoundFiles({ id: sessionId }: Session, words: string): TreeRo
     ...queries.workspaceFiles.search.queryOptions({ sessionId, query: words }),
     enabled: words !== '',
     placeholderData: keepPreviousData,
-    select: ({ files }) =>
-      files.map(({ path: ownPath, name, isDirectory }) => {
-        const path = ownPath.replaceAll('\\', '/');
-        return { path, name, isDirectory, depth: 0, folder: path.slice(0, -name.length - 1) };
-      }),
+    select: ({ files }) => files.map(foundRow),
   }).data;
 }
 

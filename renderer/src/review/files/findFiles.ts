@@ -3,6 +3,7 @@ import { mainProcess } from '../../data/mainProcess';
 import { journey } from '../../frame/journey';
 import type { Finding } from '../../overlays/palette/findings';
 import { openFile } from './openFiles';
+import { foundRow } from './tree';
 
 /** Files of the session that is open, by a part of their path. */
 export async function findFiles(words: string): Promise<readonly Finding[]> {
@@ -11,14 +12,12 @@ export async function findFiles(words: string): Promise<readonly Finding[]> {
   const { files } = await mainProcess.workspaceFiles.search.query({ sessionId, query: words });
   return files
     .filter(({ isDirectory }) => !isDirectory)
-    .map(({ path: ownPath, name }) => {
-      const path = ownPath.replaceAll('\\', '/');
-      return {
-        id: `file:${path}`,
-        icon: FileCode,
-        title: name,
-        about: path.slice(0, -name.length - 1),
-        open: () => openFile(sessionId, path),
-      };
-    });
+    .map(foundRow)
+    .map(({ path, name, folder }) => ({
+      id: `file:${path}`,
+      icon: FileCode,
+      title: name,
+      about: folder,
+      open: () => openFile(sessionId, path),
+    }));
 }

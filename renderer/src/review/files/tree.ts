@@ -1,4 +1,5 @@
 import type { RunFileEntry } from '../../../../shared/types/sessionFiles';
+import type { WorkspaceFileMatch } from '../../../../shared/types/workspaceFiles';
 
 export interface TreeRow extends Pick<RunFileEntry, 'path' | 'name' | 'isDirectory'> {
   /** How many folders it stands in, as far as the list shows them. */
@@ -23,6 +24,12 @@ export function treeRows(
     const row = { path, name, isDirectory, depth, ...(isDirectory && { isOpen }) };
     return isOpen ? [row, ...treeRows(listings, openFolders, path, depth + 1)] : [row];
   });
+}
+
+/** A file or folder that was found by its name. */
+export function foundRow({ path: ownPath, name, isDirectory }: WorkspaceFileMatch): TreeRow {
+  const path = ownPath.replaceAll('\\', '/');
+  return { path, name, isDirectory, depth: 0, folder: path.slice(0, -name.length - 1) };
 }
 
 /** The folders on the way to a file, which have to be open for it to be seen. */
