@@ -105,7 +105,7 @@ test('the question whether to trust a repository has all keys while it stands th
   await page.getByLabel('Find anything').first().waitFor();
 });
 
-test('a project whose folder is gone says so until it is back', async () => {
+test('a project whose folder is gone says so until it is back, and each time again', async () => {
   const { path } = await gitProject();
   const records = migratedDatabaseService();
   records.createProject('Shop', path);
@@ -121,4 +121,9 @@ test('a project whose folder is gone says so until it is back', async () => {
   renameSync(`${path}-moved`, path);
   await lookAgain.click();
   await ask.waitFor({ state: 'hidden' });
+
+  renameSync(path, `${path}-moved`);
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('button', { name: 'This project' }).click();
+  await ask.waitFor();
 });

@@ -5,7 +5,9 @@ import { useAskSource } from '../asks/useAsks';
 import { goTo } from '../frame/journey';
 import { chooseProject, readProjects, readProjectsAgain, useProjects } from './projects';
 
-const PAGE_OPENED_AT = Date.now();
+/** Since when each folder is missed. One that was back can go again, and is then asked about again. */
+const missedSince = new Map<number, number>();
+
 const SETTINGS = { view: 'settings', tab: 'project' };
 
 /** Says which projects have no folder any more: nothing works there until somebody puts it back. */
@@ -13,19 +15,27 @@ export function GoneFolders() {
   const projects = useProjects();
   useAskSource(
     'projects',
-    useMemo(() => (projects ?? []).filter((project) => project.is_gone).map(askAbout), [projects]),
+    useMemo(() => goneAmong(projects ?? []).map(askAbout), [projects]),
   );
   return null;
 }
 
+function goneAmong(projects: readonly ListedProject[]): ListedProject[] {
+  for (const { id, is_gone } of projects) {
+    if (!is_gone) missedSince.delete(id);
+    else if (!missedSince.has(id)) missedSince.set(id, Date.now());
+  }
+  return projects.filter(({ is_gone }) => is_gone);
+}
+
 const askAbout = ({ id, name, path }: ListedProject): Ask => ({
-  id: `project:${id}:gone`,
+  id: `project:${id}:gone:${missedSince.get(id)}`,
   place: SETTINGS,
   title: name,
   asker: 'Halvoran',
   question: 'Its folder is gone. Put it back, or take the project out.',
   subject: path,
-  since: PAGE_OPENED_AT,
+  since: missedSince.get(id) ?? Date.now(),
   answers: [
     { label: 'Look again', given: 'Looking' },
     { label: 'Settings', given: 'Left to you' },
