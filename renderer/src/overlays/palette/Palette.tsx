@@ -34,7 +34,7 @@ interface FinderProps {
 function Finder({ sources, actions }: FinderProps) {
   const listId = useId();
   const [text, setText] = useState('');
-  const [index, setIndex] = useState(0);
+  const [index, setIndex] = useState<number>(); // once the arrows have moved
   const allSources = useMemo(() => {
     const standing = (place: FindSource['stands']) => sources.filter(({ stands }) => stands === place);
     return [
@@ -46,7 +46,10 @@ function Finder({ sources, actions }: FinderProps) {
   }, [sources, actions]);
   const groups = useFindings(text, allSources);
   const findings = groups.flatMap((group) => group.findings);
-  const current = findings[Math.min(index, findings.length - 1)];
+  const current =
+    index === undefined
+      ? groups.flatMap(({ fitting }) => fitting)[0]
+      : findings[Math.min(index, findings.length - 1)];
   const idOf = (finding: Finding) => `${listId}-${finding.id}`;
 
   const choose = (finding: Finding) => {
@@ -57,7 +60,8 @@ function Finder({ sources, actions }: FinderProps) {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step && findings.length > 0) {
       event.preventDefault();
-      setIndex((Math.min(index, findings.length - 1) + step + findings.length) % findings.length);
+      const from = current ? findings.indexOf(current) : -1;
+      setIndex((from + step + findings.length) % findings.length);
     } else if (event.key === 'Enter' && !event.nativeEvent.isComposing && current) {
       event.preventDefault();
       choose(current);
@@ -80,7 +84,7 @@ function Finder({ sources, actions }: FinderProps) {
           onKeyDown={pressKey}
           onChange={({ currentTarget }) => {
             setText(currentTarget.value);
-            setIndex(0);
+            setIndex(undefined);
           }}
         />
         <SignHints sources={allSources} />
