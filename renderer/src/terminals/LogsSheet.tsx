@@ -3,19 +3,18 @@ import { Play, Square } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { LogsPanelState, ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
-import { isRecord } from '../../../shared/utils/isRecord';
 import { Ago } from '../components/basics/Ago';
 import { Button } from '../components/basics/Button';
 import { Mark } from '../components/basics/Mark';
 import { Segments } from '../components/basics/Segments';
 import { classes } from '../components/classes';
 import { openEnvelope } from '../data/answers';
-import { paints } from '../data/paintSchedule';
 import { Sheet } from '../frame/Sheet';
 import { attempt } from '../overlays/toastMessages';
-import { type LogLine, withOutput } from './logLines';
+import type { LogLine } from './logLines';
 import { SelectedLines } from './SelectedLines';
 import { ToolHead } from './ToolHead';
+import { useLogLines } from './useLogLines';
 
 const LINE_PX = 19;
 const AT_END_PX = 40;
@@ -132,30 +131,4 @@ function Lines({ lines, onSelect }: LinesProps) {
       </div>
     </div>
   );
-}
-
-/** Read once for each run of the script, then followed. */
-function useLogLines({ id, sessionId }: ToolPanel, startTime: string | undefined): readonly LogLine[] {
-  const [lines, setLines] = useState<readonly LogLine[]>([]);
-  useEffect(() => {
-    let read: LogLine[] | undefined;
-    let isGone = false;
-    const show = () => read && !isGone && setLines(read);
-    const stop = window.desktopApi.panels.onEvent(({ type, source, data, timestamp }) => {
-      if (type !== 'process:output' || source.panelId !== id || !isRecord(data) || !read) return;
-      read = withOutput(read, String(data.content), timestamp);
-      paints.request(show);
-    });
-    void attempt(async () => {
-      read = openEnvelope(await window.desktopApi.sessions.getLogs(sessionId))
-        .filter(({ source }) => source === 'Script')
-        .reduce((all: LogLine[], { message, timestamp }) => withOutput(all, message, timestamp), []);
-      show();
-    });
-    return () => {
-      isGone = true;
-      stop();
-    };
-  }, [id, sessionId, startTime]);
-  return lines;
 }
