@@ -1,4 +1,4 @@
-import { measureElement, observeElementRect, useVirtualizer } from '@tanstack/react-virtual';
+import { useVirtualizer } from '@tanstack/react-virtual';
 import {
   type ReactNode,
   useCallback,
@@ -17,8 +17,9 @@ import { Placeholder } from '../components/states/Placeholder';
 import { PaceContext } from '../data/store';
 import { ChatRow } from './ChatRow';
 import { Finder } from './Finder';
+import { measureWhileShown, observeWhileShown, useHoldStill, useRoomOfAnswered } from './holdInPlace';
 import { isAtWork } from './panelState';
-import { estimatedHeight, type Row, type RowList, rowsOf } from './rows';
+import { estimatedHeight, type RowList, rowsOf } from './rows';
 import { useAway } from './useAway';
 import { useLasts } from './useLasts';
 import { transcriptOf, useIsWriting, useTranscript } from './useTranscript';
@@ -131,48 +132,6 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
       <NewBelow rows={rows} virtualizer={virtualizer} />
     </>
   );
-}
-
-/** What one opens stays under the pointer, also at the end of the conversation, which else stays in sight. */
-function useHoldStill(): [isOpening: boolean, holdStill: () => void] {
-  const [isOpening, setOpening] = useState(false);
-  useEffect(() => {
-    if (!isOpening) return;
-    const timer = setTimeout(() => setOpening(false), OPENING_MS);
-    return () => clearTimeout(timer);
-  }, [isOpening]);
-  return [isOpening, () => setOpening(true)];
-}
-
-const OPENING_MS = 100;
-
-/**
- * When the last question is answered, its room stays until what comes next has filled it. Else all above would jump
- * down, and up again with the next question.
- */
-function useRoomOfAnswered(rows: readonly Row[], heightPx: number, keep: (roomPx: number) => void): void {
-  const isAsked = rows.at(-1)?.kind === 'ask';
-  const before = useRef({ isAsked, heightPx, fullPx: 0 });
-  useLayoutEffect(() => {
-    const hasAnswered = before.current.isAsked && !isAsked;
-    const fullPx = hasAnswered ? before.current.heightPx : before.current.fullPx;
-    before.current = { isAsked, heightPx, fullPx };
-    keep(isAsked ? 0 : Math.max(0, fullPx - heightPx));
-  }, [isAsked, heightPx, keep]);
-}
-
-/** A hidden screen has no size, and keeps the one it had. */
-const observeWhileShown: typeof observeElementRect = (list, tell) =>
-  observeElementRect(list, (rect) => rect.height > 0 && tell(rect));
-
-function measureWhileShown(
-  element: HTMLElement,
-  entry: ResizeObserverEntry | undefined,
-  list: RowList,
-): number {
-  const isShown = element.getClientRects().length > 0;
-  const known = list.itemSizeCache.get(String(list.options.getItemKey(list.indexFromElement(element))));
-  return isShown || known === undefined ? measureElement(element, entry, list) : known;
 }
 
 /** Tells somebody who reads further up what has come in below. */
