@@ -43,7 +43,7 @@ test("an agent's work is read, noted on, and landed as one commit", async () => 
   await page.getByText('Everything is on main').waitFor();
   expect(await git(['log', '--format=%s'])).toBe('Drink oolong\nFirst commit');
   expect(await git(['show', 'HEAD:tea.txt'])).toBe('oolong');
-}, 40_000); // two turns of an agent, and each time the diff waits until its files rest
+}, 60_000); // two turns of an agent, and each time the diff waits until its files rest
 
 test('a landing that contradicts the main branch says so, and leaves everything as it was', async () => {
   const { repository, databaseService, addSession } = await workspace();

@@ -7,6 +7,7 @@
 import { Settings2 } from 'lucide-react';
 import type { Feature } from '../features';
 import { findSettings, settingsGroups } from './catalogue';
+import { LastingLooks } from './groups/Looks';
 import { SettingsStage } from './SettingsStage';
 import { openSettings } from './sought';
 import './settings.css';
@@ -35,4 +36,5 @@ export const feature: Feature = {
             })),
     },
   ],
+  Background: LastingLooks,
 };

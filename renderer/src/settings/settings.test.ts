@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -47,9 +47,10 @@ test('what a person sets counts at once and after a restart, and what is wrong i
   await page.getByRole('button', { name: 'Dark' }).click();
   await eventually(() => stored().theme).toBe('dark');
   await app.quit();
+  rmSync(join(dataDirectory, 'browser/Default/Local Storage'), { recursive: true }); // as if cut off before it wrote
 
   const next = await openSettings(await startApp({ dataDirectory }));
-  expect(await next.evaluate(() => document.documentElement.className)).toBe('dark');
+  await eventually(() => next.evaluate(() => document.documentElement.className)).toBe('dark');
   await next.getByRole('button', { name: 'Workflows' }).click();
   await eventually(() => next.getByRole('textbox', { name: 'With agents in chats' }).inputValue()).toBe('12');
   await next.getByRole('button', { name: /back to the usual, 15$/ }).click();

@@ -1,7 +1,9 @@
+import { useEffect } from 'react';
 import { classes } from '../../components/classes';
 import { changeSettings } from '../../data/changeSettings';
 import { useValue } from '../../data/store';
-import { chooseTheme, type Theme, theme } from '../../frame/theme';
+import { useSettings } from '../../data/useSettings';
+import { chooseTheme, THEMES, type Theme, theme } from '../../frame/theme';
 import { attempt } from '../../overlays/toastMessages';
 import type { Setting } from '../setting';
 
@@ -10,6 +12,16 @@ const LOOKS: Record<Theme, [name: string, about: string]> = {
   light: ['Light', 'plain and bright'],
   dark: ['Dark', 'the paper at night'],
 };
+
+/** A browser that ends too soon may forget what it last painted with. The settings do not. */
+export function LastingLooks() {
+  const settings = useSettings();
+  const saved = THEMES.find((name) => name === settings?.theme);
+  useEffect(() => {
+    if (saved && saved !== theme.get()) chooseTheme(saved);
+  }, [saved]);
+  return null;
+}
 
 export const looks: Setting = {
   id: 'theme',
