@@ -4,7 +4,7 @@ import { createSafeStorageSecret } from './safeStorageSecret';
 
 function keychain(isAvailable: boolean): SecretStore {
   return {
-    loadKey: async () => {},
+    loadKey: async () => (isAvailable ? 'found' : 'none'),
     isAvailable: () => isAvailable,
     encrypt: (text) => Buffer.from(`locked:${text}`),
     decrypt: (encrypted) => {

@@ -19,8 +19,7 @@ export function createSafeStorageSecret(store: SecretStore): SecretStore {
     return use();
   };
   return {
-    /** Await it before the first `decrypt`, which would otherwise wait for the user with everything else. */
-    loadKey: () => store.loadKey(),
+    loadKey: (options) => store.loadKey(options),
     isAvailable: () => store.isAvailable(),
     encrypt: (text) => whileAvailable(() => store.encrypt(text)),
     decrypt: (encrypted) => whileAvailable(() => store.decrypt(encrypted)),

@@ -1,11 +1,14 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { findKey, findKeyNow, type KeychainOptions } from './keychain';
+import { findKey, type KeychainAnswer, type KeychainOptions } from './keychain';
 
 /** Encrypts short texts with a key that the operating system's keychain keeps. */
 export interface SecretStore {
-  /** Fetches the key. A keychain may ask the user first, so this can take minutes. */
-  loadKey(): Promise<void>;
-  /** False when the system has no keychain that protects the key. Blocks while the key is not loaded. */
+  /**
+   * Fetches the key, which the others need: await it before them. Only this one asks the keychain, and a keychain
+   * may ask the user, so it can take minutes. It asks once. `askAgain` is for a person who wants another try.
+   */
+  loadKey(options?: { askAgain?: boolean }): Promise<KeychainAnswer['kind']>;
+  /** False when `loadKey` found no keychain that protects the key. */
   isAvailable(): boolean;
   encrypt(text: string): Buffer;
   decrypt(encrypted: Buffer): string;
@@ -16,22 +19,25 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
 export class KeychainSecrets implements SecretStore {
-  private key: Buffer | null = null;
-  private loading: Promise<Buffer | null> | null = null;
+  private answer: KeychainAnswer | undefined;
+  private asking: Promise<KeychainAnswer> | undefined;
 
   constructor(private readonly keychain: KeychainOptions) {}
 
-  async loadKey(): Promise<void> {
-    // Two first searches at once would each make a key.
-    this.loading ??= this.key ? Promise.resolve(this.key) : findKey(this.keychain);
-    const found = await this.loading;
-    this.loading = null;
-    this.key ??= found;
+  async loadKey({ askAgain = false } = {}): Promise<KeychainAnswer['kind']> {
+    const isSettled = this.answer && (this.answer.kind === 'found' || !askAgain);
+    if (!isSettled) {
+      // Two first searches at once would each make a key.
+      this.asking ??= findKey(this.keychain).finally(() => {
+        this.asking = undefined;
+      });
+      this.answer = await this.asking;
+    }
+    return this.answer!.kind;
   }
 
   isAvailable(): boolean {
-    this.key ??= findKeyNow(this.keychain);
-    return this.key !== null;
+    return this.answer?.kind !== 'none';
   }
 
   encrypt(text: string): Buffer {
@@ -50,7 +56,7 @@ export class KeychainSecrets implements SecretStore {
   }
 
   private loadedKey(): Buffer {
-    if (!this.isAvailable() || !this.key) throw new Error('The keychain gives no key.');
-    return this.key;
+    if (this.answer?.kind === 'found') return this.answer.key;
+    throw new Error(this.answer ? 'The keychain gives no key.' : 'The key of the secrets is not loaded yet.');
   }
 }
