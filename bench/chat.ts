@@ -53,7 +53,7 @@ async function measureChats(): Promise<number> {
   for (const name of Object.keys(process.env)) delete process.env[name];
   Object.assign(process.env, model.env, { HALVORAN_DIR: folder });
   writeFileSync(join(folder, 'config.json'), JSON.stringify({ claudeExecutablePath: claude }));
-  const { BOOT_SLOTS, runBootSlots } = await import('../main/src/bootSteps'); // reads the environment
+  const { BOOT_SLOTS, runBootSlots } = await import('../main/src/boot/bootSteps'); // reads the environment
   const { createAppServices } = await import('../main/src/ipc/services');
   const { createShell } = await import('../main/src/shell');
 

@@ -1,5 +1,5 @@
 import type { PushedValues } from '../../shared/bridge';
-import type { BootHooks } from './bootSteps';
+import type { BootHooks } from './boot/bootStep';
 import { managerOfLane } from './ipc/chat/laneManagers';
 import type { AppServices } from './ipc/services';
 import { pushToPage } from './pushToPage';

@@ -1,12 +1,11 @@
 /**
  * The main process. Holds every service, the database and the agents, and shows the one window.
  *
- * Start with bootSteps.ts: the services in the order in which they are built. Each feature has a composition
- * file beside this one that fills its slot there.
+ * Start with boot/bootSteps.ts: the services in the order in which they are built.
  */
 import './cleanEnvironment';
 import { inspect } from 'node:util';
-import { BOOT_SLOTS, type BootHooks, runBootSlots } from './bootSteps';
+import { BOOT_SLOTS, type BootHooks, runBootSlots } from './boot';
 import { createAppServices } from './ipc/services';
 import { guardQuit } from './quit';
 import { readTelemetryConfigSync } from './services/configManager';

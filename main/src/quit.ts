@@ -1,4 +1,4 @@
-import type { BootHooks } from './bootSteps';
+import type { BootHooks } from './boot/bootStep';
 import type { AppServices } from './ipc/services';
 import { makeLoggerLike } from './orchestrator/loggerLike';
 import { runQuitDrain } from './quitDrain';

@@ -1,4 +1,4 @@
-import { openChats } from '../../main/src/chatComposition';
+import { openChats } from '../../main/src/boot/chatComposition';
 import type { LaneManagers } from '../../main/src/ipc/chat/laneManagers';
 import type { AppServices } from '../../main/src/ipc/services';
 import { createStopSessionAgents } from '../../main/src/ipc/sessions/sessionAgents';

@@ -3,7 +3,7 @@ import type { Shell, ShellWindow } from '../shell';
 
 /**
  * Every long-lived service of the main process. These members stand before the first boot slot; each composition
- * file beside the entry declares the ones that it creates. Only later slots may read them directly, and what is
+ * file in boot/ declares the ones that it creates. Only later slots may read them directly, and what is
  * created later still is read when it is needed.
  */
 export interface AppServices {

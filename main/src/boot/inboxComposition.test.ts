@@ -1,10 +1,10 @@
 import { expect, onTestFinished, test } from 'vitest';
-import { insertRun, migratedDatabaseService, recordingLogger } from '../../test/builders';
+import { insertRun, migratedDatabaseService, recordingLogger } from '../../../test/builders';
+import type { AppServices } from '../ipc/services';
+import { ApprovalRouter } from '../orchestrator/approvalRouter';
+import { QuestionRouter } from '../orchestrator/questionRouter';
+import { approvalEvents, questionEvents } from '../orchestrator/rpc/events';
 import { createInbox } from './inboxComposition';
-import type { AppServices } from './ipc/services';
-import { ApprovalRouter } from './orchestrator/approvalRouter';
-import { QuestionRouter } from './orchestrator/questionRouter';
-import { approvalEvents, questionEvents } from './orchestrator/rpc/events';
 
 test('the page hears of every call and question, and of its end, and the dock counts the calls', async () => {
   const databaseService = migratedDatabaseService();

@@ -1,16 +1,16 @@
-import { setAgentProviderAccessResolver } from '../../shared/agents/providerGuard';
-import type { BootHooks } from './bootSteps';
-import type { AppServices } from './ipc/services';
-import { setSeamErrorSink, setTelemetrySink } from './orchestrator/telemetrySink';
-import { startPerfTracer } from './services/perfTracer';
+import { setAgentProviderAccessResolver } from '../../../shared/agents/providerGuard';
+import type { AppServices } from '../ipc/services';
+import { setSeamErrorSink, setTelemetrySink } from '../orchestrator/telemetrySink';
+import { startPerfTracer } from '../services/perfTracer';
 import {
   captureLostProcess,
   captureSeamError,
   drainQueuedBugReports,
   trackUsage,
-} from './services/telemetry';
-import { installTimerCensus } from './services/timerCensus';
-import { loadShellPath, setAdditionalPathsSource } from './utils/shellPath';
+} from '../services/telemetry';
+import { installTimerCensus } from '../services/timerCensus';
+import { loadShellPath, setAdditionalPathsSource } from '../utils/shellPath';
+import type { BootHooks } from './bootStep';
 
 /** Connects what asks the settings, or reports, through a seam of its own. */
 export async function connectTelemetryAndSettings({

@@ -1,11 +1,11 @@
-import type { AppServices } from './ipc/services';
-import { setProjectPermissionTrustResolver } from './orchestrator/permissionRules';
-import { selectRun } from './orchestrator/workflowStore';
+import type { AppServices } from '../ipc/services';
+import { setProjectPermissionTrustResolver } from '../orchestrator/permissionRules';
+import { selectRun } from '../orchestrator/workflowStore';
 import {
   isInTrustedProject,
   PermissionTrustPrompter,
   withRunStartedTrustPrompt,
-} from './services/projectTrust';
+} from '../services/projectTrust';
 
 export interface PermissionTrust {
   prompter: PermissionTrustPrompter;
@@ -15,7 +15,7 @@ export interface PermissionTrust {
   }) => { publish(runId: string, event: RunEvent): unknown };
 }
 
-declare module './ipc/services' {
+declare module '../ipc/services' {
   interface AppServices {
     permissionTrust: PermissionTrust;
   }

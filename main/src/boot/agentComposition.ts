@@ -1,33 +1,33 @@
-import type { BootHooks } from './bootSteps';
-import { type LaneManagers, managerNameOf } from './ipc/chat/laneManagers';
-import type { AppServices } from './ipc/services';
-import { makeDatabaseLike } from './orchestrator/databaseLike';
-import { DynamicWorkflowTracker } from './orchestrator/dynamicWorkflows';
-import { QuestionRouter } from './orchestrator/questionRouter';
-import { pushToPage } from './pushToPage';
-import { followTerminalTurns } from './services/chats/terminalTurns';
-import { CliManagerFactory } from './services/cliManagerFactory';
-import { LANE_OF_TOOL } from './services/cliToolRegistry';
-import { isDemoBootActive } from './services/demo/demoBoot';
-import { ModelAvailabilityService } from './services/modelAvailabilityService';
-import { type AgentLane, resolvePanelLane } from './services/panelLanes';
-import type { ClaudeCollaborators } from './services/panels/claude/claudeCollaborators';
-import type { AbstractCliManager } from './services/panels/cli/AbstractCliManager';
+import { type LaneManagers, managerNameOf } from '../ipc/chat/laneManagers';
+import type { AppServices } from '../ipc/services';
+import { makeDatabaseLike } from '../orchestrator/databaseLike';
+import { DynamicWorkflowTracker } from '../orchestrator/dynamicWorkflows';
+import { QuestionRouter } from '../orchestrator/questionRouter';
+import { pushToPage } from '../pushToPage';
+import { followTerminalTurns } from '../services/chats/terminalTurns';
+import { CliManagerFactory } from '../services/cliManagerFactory';
+import { LANE_OF_TOOL } from '../services/cliToolRegistry';
+import { isDemoBootActive } from '../services/demo/demoBoot';
+import { ModelAvailabilityService } from '../services/modelAvailabilityService';
+import { type AgentLane, resolvePanelLane } from '../services/panelLanes';
+import type { ClaudeCollaborators } from '../services/panels/claude/claudeCollaborators';
+import type { AbstractCliManager } from '../services/panels/cli/AbstractCliManager';
 import {
   type HookedTerminal,
   isHookedTerminal,
   isOrchSocketUser,
   isWorktreeUser,
-} from './services/panels/laneSeams';
+} from '../services/panels/laneSeams';
 import {
   resolveLaneManager,
   SubstrateDispatchFacade,
   terminalAddresses,
-} from './services/substrateDispatchFacade';
-import { inBackground } from './utils/background';
-import { appVersion } from './utils/buildInfo';
+} from '../services/substrateDispatchFacade';
+import { inBackground } from '../utils/background';
+import { appVersion } from '../utils/buildInfo';
+import type { BootHooks } from './bootStep';
 
-declare module './ipc/services' {
+declare module '../ipc/services' {
   interface AppServices extends LaneManagers {
     claudeCodeManager: AbstractCliManager;
     /** The one way to the agents of a run or a chat. */

@@ -1,12 +1,12 @@
-import type { BacklogEntityType } from '../../shared/types/backlog';
-import type { DatabaseLike, LoggerLike } from '../../shared/types/seams';
-import type { RunStatus } from '../../shared/workflows/runStateMachine';
-import { statement } from './database/statement';
-import { selectIdeaAttachments, selectTaskById } from './orchestrator/backlogReadModel';
-import { emitRunStatusChanged } from './orchestrator/rpc/events';
-import type { TaskChangeRouter } from './orchestrator/taskChangeRouter';
-import type { SubstrateDispatchFacade } from './services/substrateDispatchFacade';
-import { errorMessage } from './utils/errorMessage';
+import type { BacklogEntityType } from '../../../shared/types/backlog';
+import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
+import type { RunStatus } from '../../../shared/workflows/runStateMachine';
+import { statement } from '../database/statement';
+import { selectIdeaAttachments, selectTaskById } from '../orchestrator/backlogReadModel';
+import { emitRunStatusChanged } from '../orchestrator/rpc/events';
+import type { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
+import type { SubstrateDispatchFacade } from '../services/substrateDispatchFacade';
+import { errorMessage } from '../utils/errorMessage';
 
 type StepStatus = 'running' | 'done' | 'skipped' | 'failed';
 

@@ -1,21 +1,21 @@
-import { isRecord } from '../../shared/utils/isRecord';
-import type { BootHooks } from './bootSteps';
-import type { AppServices } from './ipc/services';
-import { setRelayDeps } from './orchestrator/rpc/routers/runs';
-import type { ClaudeAgentAccess } from './services/claudeAccount';
-import { ClaudeAuthLoginService } from './services/claudeAuthLoginService';
-import { ClaudeModelCatalogService } from './services/claudeModelCatalogService';
-import { isDemoBootActive } from './services/demo/demoBoot';
-import { ModelAvailabilityService } from './services/modelAvailabilityService';
-import { findClaudeExecutable } from './services/panels/claude/sdkQuery';
+import { isRecord } from '../../../shared/utils/isRecord';
+import type { AppServices } from '../ipc/services';
+import { setRelayDeps } from '../orchestrator/rpc/routers/runs';
+import type { ClaudeAgentAccess } from '../services/claudeAccount';
+import { ClaudeAuthLoginService } from '../services/claudeAuthLoginService';
+import { ClaudeModelCatalogService } from '../services/claudeModelCatalogService';
+import { isDemoBootActive } from '../services/demo/demoBoot';
+import { ModelAvailabilityService } from '../services/modelAvailabilityService';
+import { findClaudeExecutable } from '../services/panels/claude/sdkQuery';
 import {
   askClaudeUsage,
   ProviderUsagePoller,
   ProviderUsageStore,
   setProviderUsageStore,
-} from './services/providerUsage';
+} from '../services/providerUsage';
+import type { BootHooks } from './bootStep';
 
-declare module './ipc/services' {
+declare module '../ipc/services' {
   interface AppServices {
     claudeModelCatalogService: ClaudeModelCatalogService;
   }

@@ -1,39 +1,39 @@
-import type { BootHooks } from './bootSteps';
-import { registerAppHandlers } from './ipc/app';
-import { registerArtifactHtmlHandlers } from './ipc/artifactHtml';
-import { registerBugReportHandlers } from './ipc/bugReport';
-import { getBlockedRunIds } from './ipc/chat/blockedRuns';
-import { managerOfLane } from './ipc/chat/laneManagers';
-import { registerDialogHandlers } from './ipc/dialog';
-import { createFileOps } from './ipc/file';
-import { backfillLandedSprintCloseOuts, createGitOps } from './ipc/git';
-import { createGitPrerequisiteOps } from './ipc/gitPrerequisite';
-import { registerIdeaAttachmentHandlers } from './ipc/ideaAttachments';
-import { setupLogHandlers } from './ipc/logs';
-import { registerModelHandlers } from './ipc/models';
-import { registerProjectHandlers } from './ipc/project';
-import { registerProviderHandlers } from './ipc/providers';
-import type { AppServices } from './ipc/services';
-import { registerSessionHandlers } from './ipc/session';
-import { createSessionOps } from './ipc/sessionOps';
-import { createStopSessionAgents, type StopSessionAgents } from './ipc/sessions/sessionAgents';
-import { registerTelemetryHandlers } from './ipc/telemetry';
-import { registerUIStateHandlers } from './ipc/uiState';
-import { registerUpdaterHandlers } from './ipc/updater';
-import { pushToPage } from './pushToPage';
-import { panelEventBus } from './services/panelEventBus';
-import { logsManager, scriptExecutionTracker } from './services/panels/logPanel';
+import { registerAppHandlers } from '../ipc/app';
+import { registerArtifactHtmlHandlers } from '../ipc/artifactHtml';
+import { registerBugReportHandlers } from '../ipc/bugReport';
+import { getBlockedRunIds } from '../ipc/chat/blockedRuns';
+import { managerOfLane } from '../ipc/chat/laneManagers';
+import { registerDialogHandlers } from '../ipc/dialog';
+import { createFileOps } from '../ipc/file';
+import { backfillLandedSprintCloseOuts, createGitOps } from '../ipc/git';
+import { createGitPrerequisiteOps } from '../ipc/gitPrerequisite';
+import { registerIdeaAttachmentHandlers } from '../ipc/ideaAttachments';
+import { setupLogHandlers } from '../ipc/logs';
+import { registerModelHandlers } from '../ipc/models';
+import { registerProjectHandlers } from '../ipc/project';
+import { registerProviderHandlers } from '../ipc/providers';
+import type { AppServices } from '../ipc/services';
+import { registerSessionHandlers } from '../ipc/session';
+import { createSessionOps } from '../ipc/sessionOps';
+import { createStopSessionAgents, type StopSessionAgents } from '../ipc/sessions/sessionAgents';
+import { registerTelemetryHandlers } from '../ipc/telemetry';
+import { registerUIStateHandlers } from '../ipc/uiState';
+import { registerUpdaterHandlers } from '../ipc/updater';
+import { pushToPage } from '../pushToPage';
+import { panelEventBus } from '../services/panelEventBus';
+import { logsManager, scriptExecutionTracker } from '../services/panels/logPanel';
 import {
   collectDiagnostics,
   readLogTail,
   resolveTelemetryCredentials,
   submitBugReport,
-} from './services/telemetry';
-import { createWorktreeMonitorProvider } from './services/worktreeMonitorProvider';
-import { isPackaged } from './shell';
-import { appVersion } from './utils/buildInfo';
+} from '../services/telemetry';
+import { createWorktreeMonitorProvider } from '../services/worktreeMonitorProvider';
+import { isPackaged } from '../shell';
+import { appVersion } from '../utils/buildInfo';
+import type { BootHooks } from './bootStep';
 
-declare module './ipc/services' {
+declare module '../ipc/services' {
   interface AppServices {
     stopSessionAgents: StopSessionAgents;
     /** Ends the live agent of a chat, by the run that its turns hang on. */

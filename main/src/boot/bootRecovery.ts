@@ -1,6 +1,6 @@
-import type { LoggerLike } from '../../shared/types/seams';
-import { emitSeamError } from './orchestrator/telemetrySink';
-import { inBackground } from './utils/background';
+import type { LoggerLike } from '../../../shared/types/seams';
+import { emitSeamError } from '../orchestrator/telemetrySink';
+import { inBackground } from '../utils/background';
 
 /**
  * What a start settles after the last process, in this order. A run that was cut off by a quit or a crash has kept

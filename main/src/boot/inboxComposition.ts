@@ -1,16 +1,16 @@
-import type { BootHooks } from './bootSteps';
-import type { AppServices } from './ipc/services';
-import { buildApprovalCreatedEvent, selectPendingApprovals } from './orchestrator/approvalListing';
+import type { AppServices } from '../ipc/services';
+import { buildApprovalCreatedEvent, selectPendingApprovals } from '../orchestrator/approvalListing';
 import {
   type ApprovalDecidedEvent,
   type ApprovalRequest,
   ApprovalRouter,
-} from './orchestrator/approvalRouter';
-import { makeDatabaseLike } from './orchestrator/databaseLike';
-import { buildQuestionCreatedEvent } from './orchestrator/questionListing';
-import { type QuestionRequest, QuestionRouter } from './orchestrator/questionRouter';
-import { ReviewItemRouter } from './orchestrator/reviewItemRouter';
-import { approvalEvents, emitGuarded, questionEvents } from './orchestrator/rpc/events';
+} from '../orchestrator/approvalRouter';
+import { makeDatabaseLike } from '../orchestrator/databaseLike';
+import { buildQuestionCreatedEvent } from '../orchestrator/questionListing';
+import { type QuestionRequest, QuestionRouter } from '../orchestrator/questionRouter';
+import { ReviewItemRouter } from '../orchestrator/reviewItemRouter';
+import { approvalEvents, emitGuarded, questionEvents } from '../orchestrator/rpc/events';
+import type { BootHooks } from './bootStep';
 
 /** Everything that waits for a person. Everybody else reaches it through `getInstance()`. */
 export function createInbox({ databaseService, dockBadgeService, logger }: AppServices): BootHooks {

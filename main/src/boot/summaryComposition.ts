@@ -1,22 +1,22 @@
-import { resolveModelAlias } from '../../shared/agents';
-import type { BootHooks } from './bootSteps';
-import { getBlockedRunIds } from './ipc/chat/blockedRuns';
-import { managerOfLane } from './ipc/chat/laneManagers';
-import type { AppServices } from './ipc/services';
-import { drainLegacyIdleReviewItems } from './orchestrator/legacyIdleReviewDrain';
-import { ReviewItemRouter } from './orchestrator/reviewItemRouter';
+import { resolveModelAlias } from '../../../shared/agents';
+import { getBlockedRunIds } from '../ipc/chat/blockedRuns';
+import { managerOfLane } from '../ipc/chat/laneManagers';
+import type { AppServices } from '../ipc/services';
+import { drainLegacyIdleReviewItems } from '../orchestrator/legacyIdleReviewDrain';
+import { ReviewItemRouter } from '../orchestrator/reviewItemRouter';
 import {
   ingestTranscript,
   makeSessionSummarizer,
   makeSessionSummaryScheduler,
   type SessionSummaryScheduler,
   wireSessionSummaryScheduler,
-} from './orchestrator/sessionSummary';
-import { isDemoBootActive } from './services/demo/demoBoot';
-import { AGENT_LANES, isPtyLane } from './services/panelLanes';
-import { askClaudeOnce, findClaudeExecutable } from './services/panels/claude';
+} from '../orchestrator/sessionSummary';
+import { isDemoBootActive } from '../services/demo/demoBoot';
+import { AGENT_LANES, isPtyLane } from '../services/panelLanes';
+import { askClaudeOnce, findClaudeExecutable } from '../services/panels/claude';
+import type { BootHooks } from './bootStep';
 
-declare module './ipc/services' {
+declare module '../ipc/services' {
   interface AppServices {
     sessionSummaryScheduler: SessionSummaryScheduler;
   }

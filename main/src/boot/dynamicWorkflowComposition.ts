@@ -1,7 +1,7 @@
-import type { BootHooks } from './bootSteps';
-import type { AppServices } from './ipc/services';
-import { makeDatabaseLike } from './orchestrator/databaseLike';
-import { DynamicWorkflowTracker } from './orchestrator/dynamicWorkflows';
+import type { AppServices } from '../ipc/services';
+import { makeDatabaseLike } from '../orchestrator/databaseLike';
+import { DynamicWorkflowTracker } from '../orchestrator/dynamicWorkflows';
+import type { BootHooks } from './bootStep';
 
 /** Before the agents, whose runtimes report to it. */
 export function followDynamicWorkflows({ databaseService, logger }: AppServices): BootHooks {

@@ -1,12 +1,12 @@
-import type { LoggerLike } from '../../shared/types/seams';
-import { createConfigOps } from './ipc/config';
-import type { AppServices } from './ipc/services';
-import { makeLoggerLike } from './orchestrator/loggerLike';
-import { ConfigManager } from './services/configManager';
-import { isDemoBootActive } from './services/demo/demoBoot';
-import { Logger } from './utils/logger';
+import type { LoggerLike } from '../../../shared/types/seams';
+import { createConfigOps } from '../ipc/config';
+import type { AppServices } from '../ipc/services';
+import { makeLoggerLike } from '../orchestrator/loggerLike';
+import { ConfigManager } from '../services/configManager';
+import { isDemoBootActive } from '../services/demo/demoBoot';
+import { Logger } from '../utils/logger';
 
-declare module './ipc/services' {
+declare module '../ipc/services' {
   interface AppServices {
     configManager: ConfigManager;
     /** The log file itself. Everything but the entry takes `logger`. */

@@ -1,9 +1,9 @@
-import type { AppServices } from './ipc/services';
-import { makeChatSentinelProvider } from './orchestrator/chatSentinelProvider';
-import { makeDatabaseLike } from './orchestrator/databaseLike';
-import { WorkflowRegistry } from './orchestrator/workflowRegistry';
+import type { AppServices } from '../ipc/services';
+import { makeChatSentinelProvider } from '../orchestrator/chatSentinelProvider';
+import { makeDatabaseLike } from '../orchestrator/databaseLike';
+import { WorkflowRegistry } from '../orchestrator/workflowRegistry';
 
-declare module './ipc/services' {
+declare module '../ipc/services' {
   interface AppServices {
     workflowRegistry: WorkflowRegistry;
     /** Answers the run on which the next turn of a session's chat hangs. */

@@ -1,5 +1,5 @@
-import type { AppServices } from './ipc/services';
-import { getDemoBootEnvironment } from './services/demo/demoBoot';
+import type { AppServices } from '../ipc/services';
+import { getDemoBootEnvironment } from '../services/demo/demoBoot';
 
 /** The sample project, in the empty database of a demonstration. */
 export function openDemoProject({ databaseService }: AppServices): void {

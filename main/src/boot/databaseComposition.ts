@@ -1,8 +1,8 @@
-import { DatabaseService, setDatabaseService } from './database';
-import type { AppServices } from './ipc/services';
-import { getBootDatabasePath, getDemoBootError } from './services/demo/demoBoot';
+import { DatabaseService, setDatabaseService } from '../database';
+import type { AppServices } from '../ipc/services';
+import { getBootDatabasePath, getDemoBootError } from '../services/demo/demoBoot';
 
-declare module './ipc/services' {
+declare module '../ipc/services' {
   interface AppServices {
     databaseService: DatabaseService;
   }

@@ -1,15 +1,15 @@
-import type { BootHooks } from './bootSteps';
-import type { AppServices } from './ipc/services';
-import { registerBacklogTools } from './orchestrator/backlog';
-import { makeDatabaseLike } from './orchestrator/databaseLike';
-import { attachHumanTaskReviewItemCloser } from './orchestrator/humanTaskReviewItemCloser';
+import type { AppServices } from '../ipc/services';
+import { registerBacklogTools } from '../orchestrator/backlog';
+import { makeDatabaseLike } from '../orchestrator/databaseLike';
+import { attachHumanTaskReviewItemCloser } from '../orchestrator/humanTaskReviewItemCloser';
 import {
   type DismissReviewItem,
   type ResolveReviewItem,
   ReviewItemRouter,
-} from './orchestrator/reviewItemRouter';
-import { SprintLaneStore } from './orchestrator/sprintLaneStore';
-import { TaskChangeRouter } from './orchestrator/taskChangeRouter';
+} from '../orchestrator/reviewItemRouter';
+import { SprintLaneStore } from '../orchestrator/sprintLaneStore';
+import { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
+import type { BootHooks } from './bootStep';
 
 /** The writers of the board and of its sprints. Everybody else reaches them through `getInstance()`. */
 export function createBacklog({ databaseService, logger }: AppServices): BootHooks {

@@ -1,18 +1,18 @@
 import { spawn } from 'node:child_process';
-import type { BootHooks } from './bootSteps';
-import type { AppServices } from './ipc/services';
-import { pushToPage } from './pushToPage';
-import { AppUpdater } from './services/appUpdater';
-import { DockBadgeService } from './services/dockBadgeService';
-import { ProcessHttpExecutor } from './services/processHttpExecutor';
-import { createSafeStorageSecret } from './services/safeStorageSecret';
-import { filledText } from './services/settings';
-import { type InstallCommand, ShellHttpExecutor } from './services/updates';
-import { isPackaged, type SecretStore, type ShellApp } from './shell';
-import { appVersion, readBuildInfo } from './utils/buildInfo';
-import { getHalvoranSubdirectory } from './utils/halvoranDirectory';
+import type { AppServices } from '../ipc/services';
+import { pushToPage } from '../pushToPage';
+import { AppUpdater } from '../services/appUpdater';
+import { DockBadgeService } from '../services/dockBadgeService';
+import { ProcessHttpExecutor } from '../services/processHttpExecutor';
+import { createSafeStorageSecret } from '../services/safeStorageSecret';
+import { filledText } from '../services/settings';
+import { type InstallCommand, ShellHttpExecutor } from '../services/updates';
+import { isPackaged, type SecretStore, type ShellApp } from '../shell';
+import { appVersion, readBuildInfo } from '../utils/buildInfo';
+import { getHalvoranSubdirectory } from '../utils/halvoranDirectory';
+import type { BootHooks } from './bootStep';
 
-declare module './ipc/services' {
+declare module '../ipc/services' {
   interface AppServices {
     safeStorageSecret: SecretStore;
     dockBadgeService: DockBadgeService;

@@ -1,20 +1,25 @@
 import { spawn } from 'node-pty';
-import type { BootHooks } from './bootSteps';
-import type { AppServices } from './ipc/services';
-import { pushToPage } from './pushToPage';
-import { ArchiveProgressManager } from './services/archiveProgressManager';
-import { DiskUsageService } from './services/diskUsageService';
-import { ExecutionTracker } from './services/executionTracker';
-import { GitDiffManager } from './services/gitDiffManager';
-import { type PanelManager, panelManager } from './services/panelManager';
-import { logsManager } from './services/panels/logPanel';
-import { type PanelStoppers, SessionManager } from './services/sessionManager';
-import { TaskQueue } from './services/taskQueue';
-import { createShellOps, findRunWorktree, RunShellManager, terminalPanelManager } from './services/terminals';
-import { WorktreeManager } from './services/worktreeManager';
-import { SessionValidator } from './utils/sessionValidation';
+import type { AppServices } from '../ipc/services';
+import { pushToPage } from '../pushToPage';
+import { ArchiveProgressManager } from '../services/archiveProgressManager';
+import { DiskUsageService } from '../services/diskUsageService';
+import { ExecutionTracker } from '../services/executionTracker';
+import { GitDiffManager } from '../services/gitDiffManager';
+import { type PanelManager, panelManager } from '../services/panelManager';
+import { logsManager } from '../services/panels/logPanel';
+import { type PanelStoppers, SessionManager } from '../services/sessionManager';
+import { TaskQueue } from '../services/taskQueue';
+import {
+  createShellOps,
+  findRunWorktree,
+  RunShellManager,
+  terminalPanelManager,
+} from '../services/terminals';
+import { WorktreeManager } from '../services/worktreeManager';
+import { SessionValidator } from '../utils/sessionValidation';
+import type { BootHooks } from './bootStep';
 
-declare module './ipc/services' {
+declare module '../ipc/services' {
   interface AppServices {
     panelManager: PanelManager;
     panelStoppers: PanelStoppers;

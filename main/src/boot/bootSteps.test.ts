@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
-import { eventually, recordingLogger } from '../../test/builders';
+import { eventually, recordingLogger } from '../../../test/builders';
+import { createAppServices } from '../ipc/services';
+import { runQuitDrain } from '../quitDrain';
 import { runBootRecovery } from './bootRecovery';
-import { type BootHooks, type BootSlot, runBootSlots } from './bootSteps';
-import { createAppServices } from './ipc/services';
-import { runQuitDrain } from './quitDrain';
+import type { BootHooks, BootSlot } from './bootStep';
+import { runBootSlots } from './bootSteps';
 
 function start(slots: BootSlot[], isForgiving: boolean) {
   const services = createAppServices();

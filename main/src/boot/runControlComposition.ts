@@ -1,9 +1,9 @@
-import { TERMINAL_RUN_STATUSES_SQL_IN } from '../../shared/workflows/runStateMachine';
-import { statement } from './database/statement';
-import type { AppServices } from './ipc/services';
-import { errorMessage } from './utils/errorMessage';
+import { TERMINAL_RUN_STATUSES_SQL_IN } from '../../../shared/workflows/runStateMachine';
+import { statement } from '../database/statement';
+import type { AppServices } from '../ipc/services';
+import { errorMessage } from '../utils/errorMessage';
 
-declare module './ipc/services' {
+declare module '../ipc/services' {
   interface AppServices {
     /** Comes with the operations on live runs. */
     cancelRun: (runId: string) => Promise<unknown>;

@@ -1,13 +1,13 @@
-import type { BootHooks } from './bootSteps';
-import type { AppServices } from './ipc/services';
-import { readWorktreeDiff } from './ipc/sessionGit/worktreeDiff';
-import { emitGuarded, gitStatusEvents } from './orchestrator/rpc/events';
-import { watchGitFolder } from './services/fileWatch';
-import { resolveGitRefToSha } from './services/git';
-import { GitFileWatcher } from './services/gitFileWatcher';
-import { GitStatusManager } from './services/gitStatusManager';
+import type { AppServices } from '../ipc/services';
+import { readWorktreeDiff } from '../ipc/sessionGit/worktreeDiff';
+import { emitGuarded, gitStatusEvents } from '../orchestrator/rpc/events';
+import { watchGitFolder } from '../services/fileWatch';
+import { resolveGitRefToSha } from '../services/git';
+import { GitFileWatcher } from '../services/gitFileWatcher';
+import { GitStatusManager } from '../services/gitStatusManager';
+import type { BootHooks } from './bootStep';
 
-declare module './ipc/services' {
+declare module '../ipc/services' {
   interface AppServices {
     gitStatusManager: GitStatusManager;
   }

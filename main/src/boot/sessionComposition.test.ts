@@ -5,11 +5,11 @@ import {
   projectWithSession,
   recordingLogger,
   temporaryFolder,
-} from '../../test/builders';
-import { setDatabaseService } from './database';
-import { createAppServices } from './ipc/services';
-import { logsManager } from './services/panels/logPanel';
-import { terminalPanelManager } from './services/terminals';
+} from '../../../test/builders';
+import { setDatabaseService } from '../database';
+import { createAppServices } from '../ipc/services';
+import { logsManager } from '../services/panels/logPanel';
+import { terminalPanelManager } from '../services/terminals';
 import { restoreSessions } from './sessionComposition';
 
 test('whoever closes the program finds sessions, tabs and terminals again', async () => {

@@ -1,16 +1,16 @@
-import { type Chats, createChats, requireManager } from './ipc/chat';
-import { registerChatInputHandlers } from './ipc/chat/chatInput';
-import { registerClaudePanelHandlers } from './ipc/claudePanel';
-import { registerHalvoranHandlers } from './ipc/halvoran';
-import { registerPanelHandlers } from './ipc/panels';
-import type { AppServices } from './ipc/services';
-import { registerIdeaSessionHandler } from './ipc/sessions/ideaSession';
-import { registerQuickSessionHandlers } from './ipc/sessions/quickSession';
-import { discardSession } from './ipc/sessions/sessionArchive';
-import type { AgentLane } from './services/panelLanes';
-import { terminalPanelManager } from './services/terminals';
+import { type Chats, createChats, requireManager } from '../ipc/chat';
+import { registerChatInputHandlers } from '../ipc/chat/chatInput';
+import { registerClaudePanelHandlers } from '../ipc/claudePanel';
+import { registerHalvoranHandlers } from '../ipc/halvoran';
+import { registerPanelHandlers } from '../ipc/panels';
+import type { AppServices } from '../ipc/services';
+import { registerIdeaSessionHandler } from '../ipc/sessions/ideaSession';
+import { registerQuickSessionHandlers } from '../ipc/sessions/quickSession';
+import { discardSession } from '../ipc/sessions/sessionArchive';
+import type { AgentLane } from '../services/panelLanes';
+import { terminalPanelManager } from '../services/terminals';
 
-declare module './ipc/services' {
+declare module '../ipc/services' {
   interface AppServices {
     /** The way of a person's words to the agents of chats. */
     chats: Chats;

@@ -1,8 +1,7 @@
 import { join } from 'node:path';
-import type { BootHooks } from './bootSteps';
-import type { AppServices } from './ipc/services';
-import { makeDatabaseLike } from './orchestrator/databaseLike';
-import { registerFindingTools } from './orchestrator/inbox/agentTools';
+import type { AppServices } from '../ipc/services';
+import { makeDatabaseLike } from '../orchestrator/databaseLike';
+import { registerFindingTools } from '../orchestrator/inbox/agentTools';
 import {
   McpServerLifecycle,
   makeAgentRequests,
@@ -10,15 +9,16 @@ import {
   OrchSocketServer,
   registerRunTool,
   type TerminalListeners,
-} from './orchestrator/mcpServer';
-import { OrchestratorHealth } from './orchestrator/orchestratorHealth';
-import { orchTokenRegistry } from './orchestrator/orchTokenRegistry';
-import { setHealthProvider } from './orchestrator/rpc/routers/health';
-import { shippedFile } from './shippedFile';
-import { getHalvoranDirectory } from './utils/halvoranDirectory';
-import { prepareSocketEndpoint } from './utils/socketEndpoint';
+} from '../orchestrator/mcpServer';
+import { OrchestratorHealth } from '../orchestrator/orchestratorHealth';
+import { orchTokenRegistry } from '../orchestrator/orchTokenRegistry';
+import { setHealthProvider } from '../orchestrator/rpc/routers/health';
+import { shippedFile } from '../shippedFile';
+import { getHalvoranDirectory } from '../utils/halvoranDirectory';
+import { prepareSocketEndpoint } from '../utils/socketEndpoint';
+import type { BootHooks } from './bootStep';
 
-declare module './ipc/services' {
+declare module '../ipc/services' {
   interface AppServices {
     /** Where agents call back. Its `endpoint` goes into the environment of every agent. */
     orchSocketServer: OrchSocketServer;

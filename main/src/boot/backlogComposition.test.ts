@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import { insertRow, insertRun, migratedDatabaseService, recordingLogger } from '../../test/builders';
+import { insertRow, insertRun, migratedDatabaseService, recordingLogger } from '../../../test/builders';
+import { createAppServices } from '../ipc/services';
+import { ReviewItemRouter } from '../orchestrator/reviewItemRouter';
+import { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
 import { createBacklog } from './backlogComposition';
-import { createAppServices } from './ipc/services';
-import { ReviewItemRouter } from './orchestrator/reviewItemRouter';
-import { TaskChangeRouter } from './orchestrator/taskChangeRouter';
 
 test('a start gives back the tasks of ended runs, and the inbox follows the board from then on', async () => {
   const databaseService = migratedDatabaseService();

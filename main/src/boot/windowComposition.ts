@@ -1,24 +1,24 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { BootHooks } from './bootSteps';
-import { installMainConsoleForwarding } from './consoleForwarding';
-import { installIpcSenderGuard, resolveSenderGuardConfig } from './ipc/senderGuard';
-import type { AppServices } from './ipc/services';
-import { appRouter } from './orchestrator/rpc/appRouter';
-import { createContext } from './orchestrator/rpc/context';
-import { logConsoleMessage, logPageLine } from './pageConsole';
-import { serveRpc } from './rpcTransport';
-import { isSentryActive } from './services/telemetry';
-import { isPackaged, resourcesPath } from './shell';
-import { inBackground } from './utils/background';
-import { getHalvoranDirectory } from './utils/halvoranDirectory';
+import { installMainConsoleForwarding } from '../consoleForwarding';
+import { installIpcSenderGuard, resolveSenderGuardConfig } from '../ipc/senderGuard';
+import type { AppServices } from '../ipc/services';
+import { appRouter } from '../orchestrator/rpc/appRouter';
+import { createContext } from '../orchestrator/rpc/context';
+import { logConsoleMessage, logPageLine } from '../pageConsole';
+import { serveRpc } from '../rpcTransport';
+import { isSentryActive } from '../services/telemetry';
+import { isPackaged, resourcesPath } from '../shell';
+import { inBackground } from '../utils/background';
+import { getHalvoranDirectory } from '../utils/halvoranDirectory';
 import {
   attachWindowStatePersistence,
   defaultWindowBounds,
   isWithinReach,
   readWindowState,
-} from './utils/windowState';
-import { mainWindow, WindowManager } from './windowManager';
+} from '../utils/windowState';
+import { mainWindow, WindowManager } from '../windowManager';
+import type { BootHooks } from './bootStep';
 
 /** Opens the guarded window with the RPC tree behind it. The last step of the start. */
 export async function openMainWindow(services: AppServices, hooks: readonly BootHooks[]): Promise<void> {

@@ -6,12 +6,12 @@ import {
   insertRun,
   migratedDatabaseService,
   recordingLogger,
-} from '../../test/builders';
-import { createAppServices } from './ipc/services';
-import { runStatusEvents } from './orchestrator/rpc/events';
+} from '../../../test/builders';
+import { createAppServices } from '../ipc/services';
+import { runStatusEvents } from '../orchestrator/rpc/events';
+import type { SubstrateDispatchFacade } from '../services/substrateDispatchFacade';
 import { composeRunControl } from './runControlComposition';
 import { awaitTurnStart, makeRunExecutorSeams } from './runLiveComposition';
-import type { SubstrateDispatchFacade } from './services/substrateDispatchFacade';
 
 test('a session that goes takes its live runs with it, one after the other', async () => {
   const databaseService = migratedDatabaseService();

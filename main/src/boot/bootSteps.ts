@@ -1,22 +1,22 @@
+import { setupEventListeners } from '../events';
+import type { AppServices } from '../ipc/services';
 import { createAgentCatalogue } from './agentCatalogueComposition';
 import { createAgentManagers } from './agentComposition';
 import { openAgentSocket } from './agentToolsComposition';
 import { createBacklog } from './backlogComposition';
 import { startBackups } from './backupComposition';
-import { type RecoveryPasses, runBootRecovery } from './bootRecovery';
+import { runBootRecovery } from './bootRecovery';
+import type { BootHooks, BootSlot, BootStep } from './bootStep';
 import { openChats } from './chatComposition';
 import { openDatabase } from './databaseComposition';
 import { openDemoProject } from './demoComposition';
 import { followDynamicWorkflows } from './dynamicWorkflowComposition';
-import { setupEventListeners } from './events';
 import { followWorktrees } from './gitComposition';
 import { registerRequestHandlers } from './handlerComposition';
 import { createInbox } from './inboxComposition';
-import type { AppServices } from './ipc/services';
 import { composePermissionTrust, honourProjectTrust } from './permissionTrustComposition';
 import { createPlatformServices } from './platformComposition';
 import { createProviderServices } from './providerComposition';
-import type { QuitHooks } from './quitDrain';
 import { composeRunControl } from './runControlComposition';
 import { restoreSessions } from './sessionComposition';
 import { createSettingsAndLogger } from './settingsComposition';
@@ -24,28 +24,6 @@ import { summarizeSessions } from './summaryComposition';
 import { connectTelemetryAndSettings } from './telemetryComposition';
 import { openMainWindow } from './windowComposition';
 import { createWorkflows } from './workflowComposition';
-
-/** What a step wants to have done later on; see bootRecovery.ts and quitDrain.ts for the order. */
-export interface BootHooks extends QuitHooks {
-  /** Settles what the last run left behind, once every service stands. */
-  recover?: RecoveryPasses;
-  /** Work that can wait until the window shows its page. */
-  afterFirstPaint?: () => unknown;
-}
-
-/** Creates services and puts them into the record. `hooks` holds what the steps so far have answered. */
-export type BootStep = (
-  services: AppServices,
-  hooks: readonly BootHooks[],
-) => Promise<BootHooks | void> | BootHooks | void;
-
-export interface BootSlot {
-  name: string;
-  /** Whether the program cannot run without it. Other steps, in a packaged run, are logged and left out. */
-  isEssential: boolean;
-  /** Each from a composition file beside this one. None until the feature is built. */
-  steps: BootStep[];
-}
 
 const essential = (name: string, ...steps: BootStep[]): BootSlot => ({ name, steps, isEssential: true });
 const feature = (name: string, ...steps: BootStep[]): BootSlot => ({ name, steps, isEssential: false });

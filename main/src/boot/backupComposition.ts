@@ -1,9 +1,9 @@
-import type { BootHooks } from './bootSteps';
-import type { AppServices } from './ipc/services';
-import { runSnapshotWorker } from './services/backups/databaseBackupTask';
-import { DatabaseBackupService } from './services/databaseBackupService';
-import { shippedFile } from './shippedFile';
-import { getHalvoranSubdirectory } from './utils/halvoranDirectory';
+import type { AppServices } from '../ipc/services';
+import { runSnapshotWorker } from '../services/backups/databaseBackupTask';
+import { DatabaseBackupService } from '../services/databaseBackupService';
+import { shippedFile } from '../shippedFile';
+import { getHalvoranSubdirectory } from '../utils/halvoranDirectory';
+import type { BootHooks } from './bootStep';
 
 /** Backs up the user's own database; the one of a demonstration would take its place among the backups. */
 export function startBackups({ databaseService, logger }: AppServices): BootHooks | undefined {
