@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
@@ -61,4 +61,18 @@ test('what was undone by going back to a backup without an archive stays undone'
   db.close();
   await restoreDatabase({ ...paths, backupPath: fullBackup });
   expect(await backUp()).toEqual({ lineage: 'lineage-0002', watermark: 1 });
+});
+
+test('a restored database can be restored again when the archive is lost', async () => {
+  const { db, paths, say, backUp } = databaseWithRuns('run');
+  say('run', 'first');
+  await backUp();
+  db.close();
+  await restoreDatabase(paths);
+  rmSync(paths.deltaDir, { recursive: true });
+  await copyDatabase(paths.databasePath, paths.backupPath); // as it is kept when nothing can be archived
+  await restoreDatabase(paths);
+  const restored = new Database(paths.databasePath);
+  expect(restored.prepare('SELECT payload_json FROM raw_events').pluck().all()).toEqual(['first']);
+  restored.close();
 });

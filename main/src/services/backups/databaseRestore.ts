@@ -1,6 +1,7 @@
 import { existsSync, renameSync, rmSync } from 'node:fs';
 import Database from 'better-sqlite3';
 import {
+  ARCHIVE_MARKER_TABLE,
   type ArchiveMarker,
   DELTA_ARCHIVED_TABLE,
   lineageOrdinal,
@@ -32,6 +33,7 @@ export async function restoreDatabase(options: RestoreOptions): Promise<string |
     const marker = readArchiveMarker(db);
     for (const source of sourcesOf(marker, deltaDir)) bringBackEvents(db, deltaDir, source);
     mintLineage(deltaDir, marker ?? undefined); // from here on its events are others than those archived
+    settleCopy(db);
   } finally {
     db.close();
   }
@@ -42,6 +44,12 @@ export async function restoreDatabase(options: RestoreOptions): Promise<string |
   }
   renameSync(restored, databasePath);
   return hadDatabase ? kept : undefined;
+}
+
+/** Takes out of the copy what was true of the backup only. After this it becomes the database. */
+function settleCopy(db: Database.Database): void {
+  // It has all its events again. A later backup that holds them all, too, must not ask for the archive.
+  db.exec(`DROP TABLE IF EXISTS ${ARCHIVE_MARKER_TABLE}`);
 }
 
 /** Newest first: the backup's own lineage, then the one that it went back to, and so on. */
