@@ -18,3 +18,16 @@ export const DEFAULT_VERIFICATION_TYPE: VerificationType = 'static-render-snapsh
 export function isVerificationType(value: unknown): value is VerificationType {
   return VERIFICATION_TYPES.some((type) => type === value);
 }
+
+/** What an agent is asked to look at. Whoever hands it on needs no more of it than this. */
+export interface VerificationTaskV1 {
+  version: 1;
+  summary: string;
+  behaviors: VerificationBehavior[];
+}
+
+export interface VerificationBehavior {
+  id: string;
+  description: string;
+  expected: string;
+}
