@@ -1,7 +1,7 @@
 // Builds the program: `node scripts/build.mjs [--out FOLDER]`.
 //   OUT/main/      the main process, its worker and helper scripts, and the files that ship with them
 //   OUT/renderer/  the page
-import { chmodSync, cpSync, existsSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { chmodSync, cpSync, existsSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
@@ -25,11 +25,17 @@ const AGENT_SCRIPTS = [
 /** Files that run inside the page, each as one classic script. */
 const PAGE_ENTRIES = ['preload.ts'];
 
+/** Its time says which sources the whole program was built from. */
+const STAMP = 'built';
+
 /** What is read at run time and copied as it is. */
 const SHIPPED = /\.(sql|md)$/;
 
-export async function buildMain(out) {
+/** A development build stops at mistakes that a shipped one only logs (shared/utils/failWhileDeveloping.ts). */
+export async function buildMain(out, { isDevelopment = false } = {}) {
+  rmSync(join(out, STAMP), { force: true }); // `npm start` must not take a development build for its own
   const common = {
+    define: { 'import.meta.env': JSON.stringify({ DEV: isDevelopment }) },
     outdir: join(out, 'main'),
     entryNames: '[name]', // all side by side, where shippedFile() looks
     bundle: true,
@@ -81,7 +87,7 @@ export async function buildPage(out) {
 export async function buildProgram(out = join(root, 'dist')) {
   const startedAt = new Date();
   await Promise.all([buildMain(out), buildPage(out)]);
-  const stamp = join(out, 'built');
+  const stamp = join(out, STAMP);
   writeFileSync(stamp, '');
   utimesSync(stamp, startedAt, startedAt); // what changed during the build is still to be built
 }

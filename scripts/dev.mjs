@@ -29,7 +29,7 @@ for (const folder of ['main/src', 'shared']) {
 }
 
 async function start() {
-  await buildMain(join(root, 'dist'));
+  await buildMain(join(root, 'dist'), { isDevelopment: true });
   program = spawn(
     process.execPath,
     ['--enable-source-maps', join(root, 'dist/main/index.js'), '--development', ...process.argv.slice(2)],

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
@@ -30,9 +30,25 @@ export async function builtProgram(): Promise<string> {
     encoding: 'utf8',
     env: { ...process.env, NODE_ENV: 'production' }, // the page that ships, not React's development build
   });
+  if (build.status === 0) copyAsDevelopmentBuild(folder);
   mkdirSync(build.status === 0 ? finished : failed);
   if (build.status !== 0) throw new Error(`The program does not build:\n${build.stdout}${build.stderr}`);
   return folder;
+}
+
+/** The same program, packaged for those who develop it: with the features that are not released yet. */
+export async function builtDevelopmentProgram(): Promise<string> {
+  return join(await builtProgram(), DEVELOPMENT);
+}
+
+const DEVELOPMENT = 'development';
+
+function copyAsDevelopmentBuild(folder: string): void {
+  for (const part of ['main', 'renderer']) {
+    cpSync(join(folder, part), join(folder, DEVELOPMENT, part), { recursive: true });
+  }
+  const buildInfo = { variant: 'dev', version: '0.1.0' };
+  writeFileSync(join(folder, DEVELOPMENT, 'buildInfo.json'), JSON.stringify(buildInfo));
 }
 
 export function removeTestBuild(testRun: number): void {

@@ -6,6 +6,6 @@ export interface VersionInfo {
   dataDirectory: string;
   /** Agents are scripted, and the one project is a sample. */
   isDemo: boolean;
-  /** Only while the program runs from its sources. */
+  /** Only where features are shown that are still being developed. */
   buildVariant?: 'dev';
 }

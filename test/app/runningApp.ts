@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { createRpcClient } from '../../renderer/src/rpc';
-import { builtProgram } from '../build';
+import { builtDevelopmentProgram, builtProgram } from '../build';
 import { rpcThroughPage } from './rpcThroughPage';
 
 export interface AppOptions {
@@ -13,6 +13,8 @@ export interface AppOptions {
   env?: Record<string, string>;
   /** The folder of a program that is built already. Tests share one. */
   program?: string;
+  /** With the features that only developers see so far. */
+  isDevelopmentBuild?: boolean;
   /** The button to press in what the program asks before it opens its window. */
   firstAnswer?: string;
 }
@@ -36,7 +38,8 @@ export class RunningApp {
   }
 
   static async start(options: AppOptions): Promise<RunningApp> {
-    const program = new Program(options.program ?? (await builtProgram()), options);
+    const build = options.isDevelopmentBuild ? builtDevelopmentProgram : builtProgram;
+    const program = new Program(options.program ?? (await build()), options);
     try {
       const address = await program.debuggingAddress();
       const browser = await chromium.connectOverCDP(address);

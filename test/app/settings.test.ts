@@ -30,3 +30,11 @@ test('settings outlive the program, and a first start backs the data up', async 
   await (await startApp({ dataDirectory })).quit();
   expect(readFileSync(file, 'utf8')).toBe(edited);
 });
+
+test('a development build offers what is still being developed', async () => {
+  const { page, rpc } = await startApp({ isDevelopmentBuild: true });
+  const version = await page.evaluate(() => window.desktopApi.app.getVersionInfo());
+  expect(version).toMatchObject({ data: { buildVariant: 'dev' } }); // Settings shows the group by this
+  await rpc.halvoran.config.update.mutate({ agents: { enabled: true } });
+  expect(await rpc.halvoran.config.get.query()).toMatchObject({ data: { agents: { enabled: true } } });
+});

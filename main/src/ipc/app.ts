@@ -1,7 +1,8 @@
 import type { LoggerLike } from '../../../shared/types/seams';
 import { isDemoBootActive } from '../services/demo/demoBoot';
-import { isPackaged, type Messaging, type ShellApp } from '../shell';
+import type { Messaging, ShellApp } from '../shell';
 import { appVersion } from '../utils/buildInfo';
+import { isDevBuild } from '../utils/buildVariant';
 import { locateHalvoranDirectory } from '../utils/halvoranDirectory';
 import { requestRelaunchOnQuit } from '../utils/relaunchIntent';
 import { answering, answerRequests } from './requests';
@@ -31,7 +32,7 @@ export function registerAppHandlers(
         arch: process.arch,
         dataDirectory: locateHalvoranDirectory(),
         isDemo: isDemoBootActive(),
-        ...(!isPackaged() && { buildVariant: 'dev' as const }),
+        ...(isDevBuild() && { buildVariant: 'dev' as const }),
       },
     }),
   });
