@@ -34,7 +34,6 @@ export class AgentConnection {
   runId: string | undefined;
   private readonly openRequests = new Map<string, AbortController>();
   private readonly lines = new LineReader();
-  private unfinishedBytes = 0;
   private isRefused = false;
   private readonly firstRequestTimer: NodeJS.Timeout;
 
@@ -57,11 +56,9 @@ export class AgentConnection {
   }
 
   private read(chunk: Buffer): void {
-    const lastLineFeed = chunk.lastIndexOf('\n');
-    this.unfinishedBytes =
-      lastLineFeed < 0 ? this.unfinishedBytes + chunk.length : chunk.length - lastLineFeed - 1;
-    if (this.unfinishedBytes > MAX_LINE_BYTES) return this.refuseAll('its line is too long');
-    for (const line of this.lines.read(chunk)) {
+    const lines = this.lines.read(chunk);
+    if (this.lines.unfinishedBytes > MAX_LINE_BYTES) return this.refuseAll('its line is too long');
+    for (const line of lines) {
       if (line.trim()) this.deps.slices.add(() => this.take(line));
     }
   }
