@@ -1,6 +1,10 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
+import {
+  type CodexExecutable,
+  resolveCodexExecutablePath,
+} from '../../main/src/services/panels/codex/codexExecutablePath';
 
 /**
  * The real agent executables and the environment that keeps them on this machine: a home of their own, a
@@ -26,6 +30,14 @@ export function claudeExecutable(): string {
 
 export function codexExecutable(): string {
   return join(dirname(require.resolve('@openai/codex/package.json')), '../../.bin/codex');
+}
+
+/** The same without the script around it. */
+export function installedCodex(): CodexExecutable {
+  return resolveCodexExecutablePath({
+    resolvePackageJson: (name, from) =>
+      (from ? createRequire(from) : require).resolve(`${name}/package.json`),
+  });
 }
 
 /** `home` is the agent's home folder, `model` the address of a scripted model. */
