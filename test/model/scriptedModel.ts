@@ -181,6 +181,9 @@ async function playResponses(
             arguments: JSON.stringify(block.input),
           };
     send('response.output_item.added', { output_index, item });
+    if (block.type === 'text') {
+      send('response.output_text.delta', { output_index, item_id: item.id, delta: block.text });
+    }
     send('response.output_item.done', { output_index, item });
   }
   const input_tokens = usage.input ?? 10;

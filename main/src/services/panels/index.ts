@@ -3,7 +3,7 @@
  *
  * Start with cli/, what all of them have in common.
  *   claude/                Claude Code, through its SDK and in its own terminal
- *   codex/                 reads from Codex how much of its limits is used
+ *   codex/                 Codex, through its interface for programs
  *   ai/                    carries a chat from turn to turn, whichever manager runs it
  *   logPanel/              the output of a project's own script, which is no agent
  *   laneSeams.ts           what some lanes offer beyond the rest

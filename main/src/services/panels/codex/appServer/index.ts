@@ -1,0 +1,30 @@
+/**
+ * Speaks with `codex app-server`, the interface of Codex for programs.
+ *
+ * Start with client.ts, which owns one process, and turnSession.ts, which holds one conversation with it.
+ *   frames.ts          the lines on the wire
+ *   protocol.ts        what Codex says of threads, turns and items, parsed once
+ *   serverRequests.ts  what it asks, and what it hears when nobody decides
+ *   eventProjector.ts  a turn as everybody reads it who knows no Codex
+ *     toolCalls.ts       its commands, patches and tools under the names that the transcript knows
+ *     commandInside.ts   a command without the shell around it
+ *   rateLimits.ts      how much of the subscription is used
+ *
+ * Imported by whoever runs turns with Codex.
+ */
+export { type AppServerExit, CodexAppServerClient, type CodexAppServerClientOptions } from './client';
+export {
+  AppServerExitedError,
+  AppServerProtocolError,
+  AppServerRpcError,
+  AppServerTransportError,
+} from './errors';
+export {
+  buildResultEvent,
+  formatTurnError,
+  projectLiveText,
+  projectTurnSessionEvent,
+} from './eventProjector';
+export type { ServerNotification } from './frames';
+export type { ServerRequest, ServerRequestOf } from './serverRequests';
+export { CodexAppServerTurnSession, type TurnSessionEvent } from './turnSession';
