@@ -24,6 +24,8 @@ const call = (runId: string, name: string, args = {}) => socket.callTool(runId, 
 test('a planning agent breaks an idea down, and the board has it at once', async () => {
   const idea = await board.add('idea');
   const runId = insertRun(board.db, { workflow: 'planner', seed_idea_id: idea });
+  await call(runId, 'update_task', { task_id: 'IDEA-001', scope: 'large' });
+  expect(await call(runId, 'get_task', { task_id: 'IDEA-001' })).toMatchObject({ scope: 'large' });
   const epic = await call(runId, 'create_task', {
     task_type: 'epic',
     title: 'Search',
@@ -60,7 +62,7 @@ test('a planning agent breaks an idea down, and the board has it at once', async
       expect.objectContaining({ ref: 'TASK-002', ready_to_work: false }),
     ],
   });
-  expect(documented).toEqual([`${runId} epic`, ...Array(3).fill(`${runId} task`)]);
+  expect(documented).toEqual([`${runId} idea`, `${runId} epic`, ...Array(3).fill(`${runId} task`)]);
 });
 
 test('a long body arrives in pieces', async () => {

@@ -6,6 +6,7 @@ import {
   BACKLOG_PRIORITIES,
   type BacklogEntityType,
   type BacklogTaskItem,
+  IDEA_SCOPES,
   STAGE_POSITIONS,
 } from '../../../../shared/types/backlog';
 import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
@@ -33,6 +34,7 @@ const content = {
   body: z.string().optional().describe('Markdown.'),
   priority: z.enum(BACKLOG_PRIORITIES).optional().describe('P0 is the highest.'),
   category: z.enum(BACKLOG_CATEGORIES).optional(),
+  scope: z.enum(IDEA_SCOPES).optional().describe('Of an idea: "small" when one or two tasks will do.'),
   originating_idea_id: z.string().optional().describe('The idea that it comes from.'),
   parent_epic_id: z.string().optional().describe('The epic of a task.'),
   depends_on: z.array(z.string()).optional().describe('Tasks that have to be finished before this one.'),
@@ -94,8 +96,9 @@ export async function updateTask(
   return written(deps, taskId, caller);
 }
 
-function contentOf({ title, summary, body, priority, category }: Partial<z.output<typeof createTaskInput>>) {
-  return { title, summary, body, priority, category };
+function contentOf(given: Partial<z.output<typeof createTaskInput>>) {
+  const { title, summary, body, priority, category, scope } = given;
+  return { title, summary, body, priority, category, scope };
 }
 
 function lineageOf(
@@ -139,6 +142,7 @@ export function getTask(
     ...shortRow(item, stageLabels(db, caller.projectId)),
     summary: item.summary,
     category: item.category,
+    scope: item.scope ?? undefined,
     version: item.version,
     executor: item.type === 'task' ? item.executor : undefined,
     depends_on: item.blockedBy,

@@ -25,7 +25,8 @@ async function inboxOfAgents() {
 }
 
 test('a finding stands in the inbox under the name of the agent that made it', async () => {
-  const { db, list, report, item } = await inboxOfAgents();
+  const { db, add, list, report, item } = await inboxOfAgents();
+  const task = await add('task');
   const runId = insertRun(db, { workflow: 'planner' });
   const seen: unknown[] = [];
   reviewItemChangeEvents.once(reviewItemProjectChannel(1), (event) => seen.push(event));
@@ -34,7 +35,8 @@ test('a finding stands in the inbox under the name of the agent that made it', a
   expect(await report(runId, { ...finding, category: 'bug', suggested_fix: 'A lock' })).toEqual({
     recorded: true,
   });
-  await report(runId, { title: 'Second', reported_by: 'halvoran-code-review' });
+  await report(runId, { title: 'Second', reported_by: 'halvoran-code-review', task_id: 'TASK-001' });
+  await report(runId, { title: 'Third', task_id: 'TASK-999' });
   await eventually(() => seen).toEqual([expect.objectContaining({ action: 'created' })]);
 
   const { findings } = await list(runId);
@@ -46,6 +48,12 @@ test('a finding stands in the inbox under the name of the agent that made it', a
       source: 'agent:planner',
     }),
     expect.objectContaining({ title: 'Second', source: 'agent:code-review' }),
+    expect.objectContaining({ title: 'Third' }),
+  ]);
+  expect(findings.map(({ finding_id }) => item(finding_id))).toMatchObject([
+    { entity_id: null },
+    { entity_type: 'task', entity_id: task },
+    { entity_id: null },
   ]);
   expect(item(findings[0]!.finding_id)).toMatchObject({ run_id: runId, kind: 'finding', status: 'pending' });
 });

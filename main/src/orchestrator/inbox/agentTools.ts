@@ -9,6 +9,8 @@ import {
 import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
 import { parsedJson } from '../../../../shared/utils/parsedJson';
 import { inBackground } from '../../utils/background';
+import { findEntity } from '../backlog/entityTable';
+import { resolveBacklogRef } from '../backlogReadModel';
 import type { RunCaller } from '../mcpServer/agentCaller';
 import { pageOf } from '../mcpServer/answerPages';
 import { registerAgentTool, ToolRefusal } from '../mcpServer/toolRegistry';
@@ -96,18 +98,20 @@ const reportInput = z.object({
     .optional()
     .describe('Paths count from the repository.'),
   suggested_fix: z.string().optional(),
+  task_id: z.string().optional().describe('The task at which it was found, by its id or ref.'),
   reported_by: z.string().optional().describe('The sub-agent whose finding you pass on.'),
   payload: z.looseObject({ gate: z.string() }).optional().describe('For decisions only.'),
 });
 export type ReportArguments = z.output<typeof reportInput>;
 
 /** Nobody waits for the write: an agent that reports must not be held up, nor fail, by what it reports. */
-function fileFinding({ logger }: FindingToolsDeps, args: ReportArguments, caller: RunCaller) {
+function fileFinding({ db, logger }: FindingToolsDeps, args: ReportArguments, caller: RunCaller) {
   const { title, body, severity, blocking, category, locations, suggested_fix: suggestedFix } = args;
   const role = args.reported_by && normalizeAgentLabel(args.reported_by.replace(AGENT_SOURCE_PREFIX, ''));
   const actor = role ? AGENT_SOURCE_PREFIX + role : caller.actor;
   const payload = { kind: 'finding', category, suggestedFix, locations };
   const { runId, projectId } = caller;
+  const entityId = args.task_id && taskIdOf(db, projectId, args.task_id);
   inBackground(`[AgentTools] storing a finding of run ${runId}`, logger, () =>
     ReviewItemRouter.getInstance().applyReviewItem(projectId, {
       op: 'create',
@@ -115,6 +119,7 @@ function fileFinding({ logger }: FindingToolsDeps, args: ReportArguments, caller
       actor,
       source: actor,
       runId,
+      ...(entityId && { entityType: 'task', entityId }),
       title,
       body,
       severity,
@@ -123,6 +128,13 @@ function fileFinding({ logger }: FindingToolsDeps, args: ReportArguments, caller
     }),
   );
   return { recorded: true };
+}
+
+/** Null for a task that is not there: the finding matters more than its link. */
+function taskIdOf(db: DatabaseLike, projectId: number, named: string): string | null {
+  const id = resolveBacklogRef(db, projectId, named) ?? named;
+  const entity = findEntity(db, projectId, id);
+  return entity?.type === 'task' ? id : null;
 }
 
 async function fileDecision({ db }: FindingToolsDeps, args: ReportArguments, caller: RunCaller) {
