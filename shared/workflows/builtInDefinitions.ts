@@ -31,7 +31,7 @@ const context = step(
   'context',
   'context',
   'Get context',
-  'Have `halvoran-context` read the idea and the code it touches, and put the spec it returns into the idea\'s body as "## Idea spec". When the run has no idea yet, create one from what the user asked for.',
+  'Have `halvoran-context` write the spec of every idea in scope, from the idea and the code it touches. With `halvoran_update_task`, put it into the idea\'s body as "## Idea spec", in place of an old one, and store its `SCOPE` as `scope`. When the run has no idea yet, first create one with `halvoran_create_task` from what the person asked for.',
   { outputArtifact: { atype: 'idea-spec', label: 'Idea spec' } },
 );
 
@@ -46,7 +46,7 @@ const expandSpec = step(
   'expand-spec',
   'context',
   'Expand spec',
-  'Have `halvoran-context` complete the spec of every idea in scope: who uses it, how it behaves, what can go wrong, how one sees that it is done, and what is left out. Replace the "## Idea spec" section of the idea\'s body with the result.',
+  'Have `halvoran-context` complete the spec of every idea in scope: who uses it, how it behaves, what can go wrong, how one sees that it is done, and what is left out. With `halvoran_update_task`, replace the "## Idea spec" section of the idea\'s body with the result, and store its `SCOPE` as `scope`.',
 );
 
 const uiPrototype = step(
@@ -77,14 +77,14 @@ const epics = step(
   'epics',
   'epics',
   'Epics',
-  'Have `halvoran-epics` split every idea in scope into epics, and create them in the backlog under their idea. A small idea needs none.',
+  'Have `halvoran-epics` split every idea in scope into epics. Create them with `halvoran_create_task`, each with its `originating_idea_id` and its acceptance criteria. A small idea needs none. On a revision, change the epics that are there with `halvoran_update_task` instead of creating them again.',
 );
 
 const tasks = step(
   'tasks',
   'tasks',
   'Tasks',
-  'Have `halvoran-tasks` split every epic, and every idea without epics, into tasks that one agent can finish alone, and create them in the backlog with their acceptance criteria and the tasks they wait for. An idea with several tasks and no epic first gets one epic of its own title.',
+  'Have `halvoran-tasks` split every epic, and every idea without epics, into tasks that one agent can finish alone. Create them with `halvoran_create_task`, each with its `originating_idea_id`, its `parent_epic_id`, its acceptance criteria, its `files` and the tasks it waits for as `depends_on`. An idea with several tasks and no epic first gets one epic of its own title. On a revision, change the tasks that are there with `halvoran_update_task` instead of creating them again.',
   { outputArtifact: { atype: 'decomposed-stories', label: 'Decomposed stories' } },
 );
 
@@ -134,7 +134,7 @@ const analyzeDependencies = step(
   'analyze-dependencies',
   'dependency-analyzer',
   'Analyze dependencies',
-  "Have `halvoran-dependency-analyzer` read the sprint's tasks and the code, and record on each task which others it waits for and which files it will change, so that no two tasks meet in one file.",
+  "Have `halvoran-dependency-analyzer` read the sprint's tasks and the code. Record on each task with `halvoran_update_task` which others it waits for (`depends_on`) and which files it will change (`files`), so that no two tasks meet in one file.",
 );
 
 const taskLanes: FanOutSpec = {
@@ -168,14 +168,14 @@ const sprintVerify = step(
   'sprint-verify',
   'sprint-verify',
   'Verify sprint',
-  'Have `halvoran-sprint-verify` build what all lanes made together and run every check of the project. File each failure as a finding.',
+  'Have `halvoran-sprint-verify` build what all lanes made together and run every check of the project. File each failure with `halvoran_report_finding`.',
 );
 
 const sprintReview = step(
   'sprint-review',
   'sprint-review',
   'Review sprint',
-  'Have `halvoran-sprint-review` read the whole change for faults that no single task shows. File each as a finding.',
+  'Have `halvoran-sprint-review` read the whole change for faults that no single task shows. File each with `halvoran_report_finding`, with its severity and locations.',
 );
 
 const addressReview = step(
@@ -262,13 +262,13 @@ const compound: WorkflowDefinition = {
           'load-sprint',
           'compound-load',
           'Load sprint',
-          'Have `halvoran-compound-load` gather, for the findings that this run was started with, what went wrong, where, and how often.',
+          'Have `halvoran-compound-load` gather, for the findings that this run was started with, what went wrong, where, and how often. End with its answer, whole: the next step works from it.',
         ),
         step(
           'extract',
           'compounder',
           'Extract learnings',
-          'Have `halvoran-compounder` work out what to change in the project so that the same does not happen again, and what to let go.',
+          'Have `halvoran-compounder` work out from the causes what to change in the project so that the same does not happen again, and what to let go.',
           { outputArtifact: { atype: 'compound-recommendations', label: 'Recommendations' } },
         ),
         gate('approve-recommendations', 'Approve recommendations', 'Ask which recommendations to act on.', {
@@ -308,7 +308,7 @@ const verifySetup: WorkflowDefinition = {
           'inspect',
           'verify-setup',
           'Inspect project',
-          'Have `halvoran-verify-setup` find out from the files of the project how it is built, served and shown, and what proves that a running copy is this build.',
+          'Have `halvoran-verify-setup` find out from the files of the project how it is built, served and shown, and what proves that a running copy is this build. End with its answer, whole: the next step works from it.',
         ),
         step(
           'derive',
@@ -334,7 +334,7 @@ const verifySetup: WorkflowDefinition = {
           'prove',
           'verify-setup',
           'Prove runbook',
-          'Write the approved runbook to `.halvoran/verify-runbook.json`, make the approved changes to the repository, and commit both. Then request a verification of each surface with `halvoran_request_verification` and tell which of them is proven.',
+          'Write the approved runbook to `.halvoran/verify-runbook.json`, make the approved changes to the repository, and commit both. Then request a verification of each surface with `halvoran_request_verification` and tell which of them is proven. Without that tool, every surface is unproven.',
         ),
         gate(
           'human-review',
@@ -359,7 +359,7 @@ const launch: WorkflowDefinition = {
           'interview',
           'interview',
           'Interview',
-          'Find out what the project is to become. Have `halvoran-interview` choose the questions, ask the user, and give it the answers, until it returns the project brief.',
+          'Find out what the project is to become. Have `halvoran-interview` choose the questions, put them to the person with AskUserQuestion, and give it the answers, until it returns the project brief.',
           { outputArtifact: { atype: 'project-brief', label: 'Project brief' } },
         ),
         gate('approve-brief', 'Approve brief', 'Ask whether the brief says what the user wants.', {
@@ -384,7 +384,7 @@ const launch: WorkflowDefinition = {
           'ideas',
           'interview',
           'Ideas',
-          'Have `halvoran-interview` cut the project brief into ideas that are each worth building alone, and create every one of them in the backlog with a summary, in their `BUILD_ORDER`.',
+          'Have `halvoran-interview` cut the project brief into ideas that are each worth building alone, and create every one of them with `halvoran_create_task` and a summary, in their `BUILD_ORDER`. Add the `BUILD_ORDER` line to the brief and report the brief again with `halvoran_report_artifact`, as "project-brief".',
         ),
         gate('approve-ideas', 'Approve ideas', 'Ask of each idea whether to plan it.', {
           gateHeader: 'Ideas',
