@@ -1,4 +1,5 @@
 /** How the system drives an agent tool, and what each way of driving it can do. */
+import type { CliSubstrate } from '../types/executionModel';
 import { failWhileDeveloping } from '../utils/failWhileDeveloping';
 import {
   AGENT_PROVIDER_REGISTRY,
@@ -15,25 +16,51 @@ export interface RuntimeCapabilities {
   supportsEffort: boolean;
   /** It honours the opt-in to fast mode. */
   supportsFastMode: boolean;
+  /** Its agent lives in a terminal, where it can be typed to at any time. */
+  isTerminal: boolean;
+  /** Its models have names that follow the newest release. */
+  hasModelAliases: boolean;
 }
+
+const CLAUDE = {
+  selectableInPickers: true,
+  supportsEffort: true,
+  supportsFastMode: true,
+  hasModelAliases: true,
+} as const;
+const OTHER = { supportsFastMode: false, hasModelAliases: false } as const;
+const OTHER_TERMINAL = {
+  ...OTHER,
+  selectableInPickers: true,
+  supportsEffort: false,
+  isTerminal: true,
+} as const;
 
 /** Launch surfaces read these flags instead of comparing runtime names. */
 export const RUNTIME_CAPABILITIES = {
-  'claude-sdk': { selectableInPickers: true, supportsEffort: true, supportsFastMode: true },
-  'claude-interactive': { selectableInPickers: true, supportsEffort: true, supportsFastMode: true },
-  'codex-sdk': { selectableInPickers: true, supportsEffort: true, supportsFastMode: false },
-  'codex-pty': { selectableInPickers: true, supportsEffort: false, supportsFastMode: false },
-  'codex-exec': { selectableInPickers: false, supportsEffort: false, supportsFastMode: false }, // no lane serves it
-  'omp-sdk': { selectableInPickers: true, supportsEffort: true, supportsFastMode: false },
-  'omp-pty': { selectableInPickers: true, supportsEffort: false, supportsFastMode: false },
-  'omp-fleet': { selectableInPickers: false, supportsEffort: false, supportsFastMode: false }, // the fleet starts it
-  'pi-sdk': { selectableInPickers: true, supportsEffort: false, supportsFastMode: false },
-  'pi-pty': { selectableInPickers: true, supportsEffort: false, supportsFastMode: false },
+  'claude-sdk': { ...CLAUDE, isTerminal: false },
+  'claude-interactive': { ...CLAUDE, isTerminal: true },
+  'codex-sdk': { ...OTHER, selectableInPickers: true, supportsEffort: true, isTerminal: false },
+  'codex-pty': OTHER_TERMINAL,
+  'codex-exec': { ...OTHER, selectableInPickers: false, supportsEffort: false, isTerminal: false }, // no lane serves it
+  'omp-sdk': { ...OTHER, selectableInPickers: true, supportsEffort: true, isTerminal: false },
+  'omp-pty': OTHER_TERMINAL,
+  'omp-fleet': { ...OTHER, selectableInPickers: false, supportsEffort: false, isTerminal: false }, // the fleet starts it
+  'pi-sdk': { ...OTHER, selectableInPickers: true, supportsEffort: false, isTerminal: false },
+  'pi-pty': OTHER_TERMINAL,
 } as const satisfies Record<string, RuntimeCapabilities>;
 
 export type AgentRuntime = keyof typeof RUNTIME_CAPABILITIES;
 
 export const AGENT_RUNTIMES = Object.keys(RUNTIME_CAPABILITIES) as AgentRuntime[];
+
+/** A provider's structured interface and its terminal. */
+export const RUNTIMES_OF = {
+  claude: { sdk: 'claude-sdk', interactive: 'claude-interactive' },
+  codex: { sdk: 'codex-sdk', interactive: 'codex-pty' },
+  omp: { sdk: 'omp-sdk', interactive: 'omp-pty' },
+  pi: { sdk: 'pi-sdk', interactive: 'pi-pty' },
+} as const satisfies Record<AgentProvider, Record<CliSubstrate, AgentRuntime>>;
 
 /** The structured runtime of each provider. */
 export const PROVIDER_DEFAULT_RUNTIME = {
@@ -140,6 +167,11 @@ export function runtimeSupportsFastMode(runtime: AgentRuntime): boolean {
   return RUNTIME_CAPABILITIES[runtime].supportsFastMode;
 }
 
+/** Whether a choice of model is kept by the name that follows its newest release. */
+export function providerHasModelAliases(provider: AgentProvider): boolean {
+  return RUNTIME_CAPABILITIES[PROVIDER_DEFAULT_RUNTIME[provider]].hasModelAliases;
+}
+
 export function isRuntimeSelectableInPickers(runtime: AgentRuntime): boolean {
   return RUNTIME_CAPABILITIES[runtime].selectableInPickers;
 }
@@ -151,5 +183,5 @@ export function runtimesWithCapability(flag: keyof RuntimeCapabilities): AgentRu
 /** For an unchecked text; one that is no runtime can do nothing. */
 export function runtimeCapabilitiesForValue(value: string): RuntimeCapabilities {
   if (isAgentRuntime(value)) return RUNTIME_CAPABILITIES[value];
-  return { selectableInPickers: false, supportsEffort: false, supportsFastMode: false };
+  return { ...OTHER, selectableInPickers: false, supportsEffort: false, isTerminal: false };
 }

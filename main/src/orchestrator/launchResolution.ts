@@ -17,6 +17,7 @@ import {
   normalizeAgentModelSelection,
   PROVIDER_DEFAULT_RUNTIME,
   providerForRuntime,
+  RUNTIMES_OF,
   resolveAgentProviderAccess,
   type StoredProviderAccess,
   type WorkflowLaunchableRuntime,
@@ -97,7 +98,8 @@ export function resolveLaunch(request: LaunchRequest): ResolvedLaunch {
     env,
   });
   const agent = isDemo ? DEMO_AGENT : resolveAgent(choices, wanted, settings);
-  const substrate = agent.provider === 'claude' ? wanted : 'sdk'; // no other terminal can carry a run
+  const canTerminalCarryRun = isWorkflowLaunchableRuntime(RUNTIMES_OF[agent.provider].interactive);
+  const substrate = canTerminalCarryRun ? wanted : 'sdk';
   if (choices.requireSdkSubstrate && substrate !== 'sdk') {
     throw new Error('WorkflowRegistry.createRun: this launch requires the SDK substrate, not a terminal');
   }
@@ -198,8 +200,9 @@ function launchRuntime(
     throw new Error(`WorkflowRegistry.createRun: agent runtime "${runtime}" has no launch resolution yet`);
   }
   assertProviderRuntimeConsistent(provider, runtime, 'WorkflowRegistry.createRun');
-  if (provider !== 'claude') return runtime;
-  return substrate === 'interactive' ? 'claude-interactive' : 'claude-sdk';
+  const { sdk, interactive } = RUNTIMES_OF[provider];
+  if (!isWorkflowLaunchableRuntime(interactive)) return runtime;
+  return substrate === 'interactive' ? interactive : sdk;
 }
 
 /** The page shows the sentence behind the code; logs and other callers read the words in front of it. */

@@ -4,20 +4,15 @@ import {
   type AgentRuntime,
   DEFAULT_AGENT_PROVIDER,
   findRuntimeProvider,
+  RUNTIME_CAPABILITIES,
+  RUNTIMES_OF,
 } from '../../../shared/agents';
 import { type CliSubstrate, DEFAULT_SUBSTRATE, isCliSubstrate } from '../../../shared/types/executionModel';
 
-/** A provider's structured interface and its terminal. One manager serves each lane. */
-const LANES_OF = {
-  claude: { sdk: 'claude-sdk', interactive: 'claude-interactive' },
-  codex: { sdk: 'codex-sdk', interactive: 'codex-pty' },
-  omp: { sdk: 'omp-sdk', interactive: 'omp-pty' },
-  pi: { sdk: 'pi-sdk', interactive: 'pi-pty' },
-} as const satisfies Record<AgentProvider, Record<CliSubstrate, AgentRuntime>>;
+/** One manager serves each lane. */
+export type AgentLane = (typeof RUNTIMES_OF)[AgentProvider][CliSubstrate];
 
-export type AgentLane = (typeof LANES_OF)[AgentProvider][CliSubstrate];
-
-export const AGENT_LANES: readonly AgentLane[] = Object.values(LANES_OF).flatMap((lanes) =>
+export const AGENT_LANES: readonly AgentLane[] = Object.values(RUNTIMES_OF).flatMap((lanes) =>
   Object.values(lanes),
 );
 
@@ -42,9 +37,9 @@ export function resolvePanelLane(session?: LaneSession | null, panel?: LanePanel
   const unstamped = TERMINAL_BY_THEMSELVES.includes(runtime) ? 'interactive' : DEFAULT_SUBSTRATE;
   const substrate = [panel?.substrate, session?.substrate].find(isCliSubstrate) ?? unstamped;
   const provider = findRuntimeProvider(runtime ?? '') ?? DEFAULT_AGENT_PROVIDER;
-  return LANES_OF[provider][substrate];
+  return RUNTIMES_OF[provider][substrate];
 }
 
 export function isPtyLane(lane: AgentRuntime): boolean {
-  return Object.values(LANES_OF).some(({ interactive }) => interactive === lane);
+  return RUNTIME_CAPABILITIES[lane].isTerminal;
 }

@@ -2,6 +2,7 @@ import {
   type AgentProvider,
   type AgentRuntime,
   DEFAULT_AGENT_PROVIDER,
+  isWorkflowLaunchableRuntime,
   PROVIDER_DEFAULT_RUNTIME,
   providerForRuntime,
 } from '../../../shared/agents';
@@ -152,12 +153,12 @@ function claudeSubstrate(runtime: AgentRuntime | undefined): CliSubstrate | unde
   return runtime === 'claude-interactive' ? 'interactive' : undefined;
 }
 
-/** No run can hang on the terminal of another agent than Claude. There it gets the provider's structured runtime. */
+/** Not every terminal can carry a run. In place of one that cannot it gets the provider's structured runtime. */
 function runAgent(plan: AgentWish): { requestedAgentProvider?: string; requestedAgentRuntime?: string } {
   const provider = requestedProvider(plan);
   if (!provider) return {};
   const { agentRuntime } = plan;
-  const isRunnable = agentRuntime && (provider === 'claude' || !isPtyLane(agentRuntime));
+  const isRunnable = isWorkflowLaunchableRuntime(agentRuntime);
   return {
     requestedAgentProvider: provider,
     ...(isRunnable && { requestedAgentRuntime: agentRuntime }),

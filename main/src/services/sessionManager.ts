@@ -22,7 +22,7 @@ import {
   toOutputRecord,
   toStoredData,
 } from './chats/sessionOutput';
-import { resolvePanelLane } from './panelLanes';
+import { isPtyLane, resolvePanelLane } from './panelLanes';
 import { panelManager as livePanelManager, type PanelManager } from './panelManager';
 import { convertDbSessionToSession, mapSessionStatusToDbStatus } from './sessions/sessionRecord';
 
@@ -367,7 +367,7 @@ export class SessionManager extends EventEmitter<SessionEvents> {
   private rememberConversation(session: DbSession, panelId: string, agentSessionId: unknown): void {
     if (typeof agentSessionId !== 'string' || agentSessionId === '') return;
     // A terminal's conversation is told by its manager. Another chat in the same session must not take its place.
-    const isOfTerminal = resolvePanelLane(session) === 'claude-interactive';
+    const isOfTerminal = isPtyLane(resolvePanelLane(session));
     if (!isOfTerminal && session.claude_session_id !== agentSessionId) {
       this.db.updateSession(session.id, { claude_session_id: agentSessionId });
     }

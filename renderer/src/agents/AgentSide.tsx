@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { CLI_TOOLS, type CliTool } from '../../../shared/agents/cliTools';
 import { isAgentModelAlias } from '../../../shared/agents/models';
-import { type AgentRuntime, isAgentRuntime, providerForRuntime } from '../../../shared/agents/runtimes';
+import { type AgentRuntime, providerForRuntime, RUNTIME_CAPABILITIES } from '../../../shared/agents/runtimes';
 import type { AgentUsage } from '../../../shared/types/agentCatalogue';
 import { Choice } from '../components/basics/Choice';
 import { Switch } from '../components/basics/Switch';
@@ -76,17 +76,17 @@ interface ModelMenuProps {
 }
 
 function ModelMenu({ runtime, model, onChange }: ModelMenuProps) {
-  const isClaude = isAgentRuntime(runtime) && providerForRuntime(runtime) === 'claude';
+  const isByAlias = RUNTIME_CAPABILITIES[runtime].hasModelAliases;
   const models = useModelChoices(providerForRuntime(runtime));
   return (
     <ChoiceMenu
       label="Model"
-      // An agent keeps a Claude model by the name that follows its newest release.
-      choices={isClaude ? models.filter(({ id }) => id === AUTO || isAgentModelAlias(id)) : models}
+      // An agent keeps such a model by the name that follows its newest release.
+      choices={isByAlias ? models.filter(({ id }) => id === AUTO || isAgentModelAlias(id)) : models}
       value={model}
       onChange={(chosen) => {
         const id = chosen === AUTO ? null : chosen;
-        onChange(isClaude ? { model: id } : { providerModel: id });
+        onChange(isByAlias ? { model: id } : { providerModel: id });
       }}
     />
   );

@@ -1,5 +1,5 @@
 import type { EffortLevel } from '../../../shared/agents/effort';
-import { type AgentRuntime, providerForRuntime } from '../../../shared/agents/runtimes';
+import { type AgentRuntime, providerForRuntime, RUNTIME_CAPABILITIES } from '../../../shared/agents/runtimes';
 import type { PermissionMode } from '../../../shared/types/permissionMode';
 import type { QuickSession } from '../../../shared/types/quickSession';
 import { firstChat, sendToChat } from '../chat/sending';
@@ -43,7 +43,6 @@ export async function startSession(start: SessionStart, prompt: string): Promise
 async function createSession(start: SessionStart, title: string): Promise<QuickSession> {
   const { projectId, runtime, model, effort, permissionMode, place } = start;
   const [worktreeMode, baseBranch] = splitPlace(place);
-  const isTerminal = runtime === 'claude-interactive' || runtime.endsWith('-pty');
   return openEnvelope(
     await window.desktopApi.sessions.createQuick({
       projectId,
@@ -52,7 +51,7 @@ async function createSession(start: SessionStart, title: string): Promise<QuickS
       worktreeMode,
       agentProvider: providerForRuntime(runtime),
       agentRuntime: runtime,
-      substrate: isTerminal ? 'interactive' : 'sdk',
+      substrate: RUNTIME_CAPABILITIES[runtime].isTerminal ? 'interactive' : 'sdk',
       agentModel: model === AUTO ? undefined : model,
       agentPermissionMode: permissionMode,
       claudeConfig: {

@@ -2,7 +2,7 @@ import type { MessageDelivery } from '../../../../shared/types/conversation';
 import type { ToolPanel } from '../../../../shared/types/panels';
 import { AGENT_LANES, type AgentLane, isPtyLane } from '../../services/panelLanes';
 import { isExitOfChat, restAfterExit } from './agentExit';
-import { CODEX_CHAT_BRIEFING } from './briefings';
+import { CHAT_BRIEFINGS } from './briefings';
 import type { ChatLane } from './chatLane';
 import { storeChatOutput } from './chatOutput';
 import { laneOfPanel } from './chatServices';
@@ -10,9 +10,6 @@ import { type ClaudeChatDeps, ClaudeChatLane } from './claudeChatLane';
 import { managerOfLane } from './laneManagers';
 import { createStructuredChatLane, type StructuredChatLane } from './structuredChatLane';
 import { TerminalChats, type TerminalStart } from './terminalChats';
-
-/** Added to the system prompt of each turn, where the agent has a place for it. */
-const CHAT_BRIEFINGS: Partial<Record<AgentLane, string>> = { 'codex-sdk': CODEX_CHAT_BRIEFING };
 
 export interface Message {
   text: string;

@@ -3,7 +3,8 @@ import { withoutAbsent } from '../../../../shared/utils/withoutAbsent';
 import type { DbSession } from '../../database';
 import { AgentInvocationStore } from '../../orchestrator/agentInvocationStore';
 import type { AbstractCliManager } from '../../services/panels/cli/AbstractCliManager';
-import { type ChatAtWork, type ChatServices, readTurnSettings } from './chatServices';
+import { laneArguments } from '../../services/panels/laneArguments';
+import { type ChatAtWork, type ChatServices, laneOfPanel, readTurnSettings } from './chatServices';
 
 export interface ChatTurn extends ChatAtWork {
   prompt: string;
@@ -45,12 +46,16 @@ export const spawnTurn: LaunchTurn = (services, manager, { panel, session, promp
 /** The turn as the panel's next one. The manager knows its conversation and reads the session's permissions. */
 export const continueTurn: LaunchTurn = (services, manager, { panel, session, prompt, model }) => {
   const history = services.sessionManager.getPanelConversationMessages(panel.id);
-  const { model: settled } = readTurnSettings(services, panel, { model });
+  const lane = laneOfPanel(services, panel);
   const place = [panel.id, session.id, session.worktree_path, prompt] as const;
-  const settings = [session.permission_mode ?? undefined, settled] as const;
+  const settings = {
+    ...readTurnSettings(services, panel, { model }),
+    permissionMode: session.permission_mode ?? undefined,
+    runId: services.chatSentinelProvider(session.id), // also wakes the run, without which nobody can be asked
+  };
   return history.length === 0
-    ? manager.startPanel(...place, ...settings, services.chatSentinelProvider(session.id))
-    : manager.continuePanel(...place, history, ...settings);
+    ? manager.startPanel(...place, ...laneArguments(lane, 'start', settings))
+    : manager.continuePanel(...place, history, ...laneArguments(lane, 'continue', settings));
 };
 
 function permissionModeOf({ configManager }: ChatServices, session: DbSession): PermissionMode {

@@ -7,9 +7,10 @@ import type { ToolPanel } from '../../../../shared/types/panels';
 import { type AgentLane, isPtyLane } from '../../services/panelLanes';
 import { untilAccepted } from '../../services/panels/ai/turnAcceptance';
 import type { AbstractCliManager } from '../../services/panels/cli/AbstractCliManager';
+import { laneArguments } from '../../services/panels/laneArguments';
 import { isTurnRelay } from '../../services/panels/laneSeams';
 import { errorMessage } from '../../utils/errorMessage';
-import { QUICK_CODEX_PTY_BRIEFING, QUICK_OMP_PTY_BRIEFING, QUICK_PTY_BRIEFING } from './briefings';
+import { FIRST_MESSAGES, QUICK_PTY_BRIEFING } from './briefings';
 import {
   type ChatAtWork,
   type ChatServices,
@@ -17,7 +18,6 @@ import {
   readTurnSettings,
   requireManager,
   requireWorktree,
-  type TurnSettings,
 } from './chatServices';
 import { reportEagerSpawnFailure } from './terminalFailure';
 
@@ -89,14 +89,28 @@ export class TerminalChats {
 
   /** Nobody waits for the terminal's end. When it does not start, its session says so. */
   private open(chat: TerminalChat, start: TerminalStart): void {
-    const { panel, session, provider, manager } = chat;
+    const { panel, session, lane, provider, manager } = chat;
     const { chatSentinelProvider, dispatchFacade, sessionManager, logger } = this.services;
     const runId = chatSentinelProvider(session.id);
     // First, so that whoever asks for the run's terminal finds it from its first byte on.
     dispatchFacade.registerPtyPanel(runId, panel.id, manager);
     const place = [panel.id, session.id, session.worktree_path] as const;
     const settings = readTurnSettings(this.services, panel);
-    const launch = () => manager.startPanel(...place, ...startArguments(chat, start, settings, runId));
+    const launch = () =>
+      manager.startPanel(
+        ...place,
+        // Without a message the terminal opens, and its agent waits.
+        start.text ?? FIRST_MESSAGES[lane] ?? '',
+        ...laneArguments(lane, 'start', {
+          ...settings,
+          permissionMode: session.permission_mode ?? undefined,
+          effort: session.effort ?? undefined,
+          runId,
+          resumeSessionId: start.conversationId,
+          userAcknowledgedProviderDisabled: start.isOffAcknowledged,
+          sessionBriefing: QUICK_PTY_BRIEFING,
+        }),
+      );
     const log = (what: string) => (error: unknown) =>
       logger.error(`[IPC] The terminal of ${panel.id} ${what}`, { error: errorMessage(error) });
 
@@ -107,34 +121,5 @@ export class TerminalChats {
       })
       .finally(() => this.opening.delete(panel.id));
     this.opening.set(panel.id, opened);
-  }
-}
-
-/** The prompt and what else the agent's manager takes, in its own order. */
-function startArguments(
-  { lane, session }: TerminalChat,
-  { text, conversationId, isOffAcknowledged }: TerminalStart,
-  { model, fastMode, reasoningEffort }: TurnSettings,
-  runId: string,
-): [prompt: string, ...settings: unknown[]] {
-  const permissionMode = session.permission_mode ?? undefined;
-  switch (lane) {
-    case 'codex-pty':
-      return [text ?? QUICK_CODEX_PTY_BRIEFING, permissionMode, model, runId, reasoningEffort];
-    case 'omp-pty':
-    case 'pi-pty':
-      return [text ?? QUICK_OMP_PTY_BRIEFING, permissionMode, model, runId];
-    default:
-      return [
-        text ?? '', // opens the terminal without a turn
-        permissionMode,
-        model,
-        session.effort ?? undefined,
-        fastMode,
-        conversationId,
-        reasoningEffort,
-        isOffAcknowledged,
-        QUICK_PTY_BRIEFING,
-      ];
   }
 }

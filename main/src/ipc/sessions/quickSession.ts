@@ -134,7 +134,7 @@ async function openTerminal(
   const lane = resolvePanelLane(databaseService.getSession(sessionId));
   if (!isPtyLane(lane) || configManager.isDemoMode()) return undefined;
   const panel = await panelManager.createPanel({ sessionId, type: 'claude', title: 'Chat' });
-  if (lane === 'claude-interactive' && claudeConfig) {
+  if (claudeConfig) {
     databaseService.updatePanelSettings(panel.id, claudeConfig);
   }
   await chats.open(panel);

@@ -4,7 +4,7 @@ import {
   isAgentModelAlias,
   isCliTool,
   isWorkflowLaunchableRuntime,
-  providerForRuntime,
+  RUNTIME_CAPABILITIES,
 } from '../../../../shared/agents';
 import { parseMarkdownFrontmatter } from '../../../../shared/utils/frontmatter';
 import { ensureResultSection } from './agentMarkdown';
@@ -79,7 +79,7 @@ export function validateAgentDraft(agentKey: string, draft: AgentDraft): AgentFi
   if (model !== null && !isAgentModelAlias(model)) {
     throw new AgentOverrideError('invalid_model', `"${model}" is no Claude model.`);
   }
-  if (model !== null && (runtime === null || providerForRuntime(runtime) !== 'claude')) {
+  if (model !== null && (runtime === null || !RUNTIME_CAPABILITIES[runtime].hasModelAliases)) {
     throw new AgentOverrideError('invalid_model', 'A Claude model needs a Claude runtime beside it.');
   }
   return {

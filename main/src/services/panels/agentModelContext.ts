@@ -5,6 +5,7 @@
 import {
   type AgentProvider,
   normalizeAgentModelSelection,
+  providerHasModelAliases,
   resolveModelAlias,
 } from '../../../../shared/agents';
 
@@ -13,7 +14,7 @@ type Selection = string | null | undefined;
 export function resolveAgentModelAlias(provider: AgentProvider, model: Selection): string | undefined {
   const selection = normalizeAgentModelSelection(provider, model);
   if (!selection || selection.toLowerCase() === 'auto') return undefined;
-  return provider === 'claude' ? resolveModelAlias(selection) : selection;
+  return providerHasModelAliases(provider) ? resolveModelAlias(selection) : selection;
 }
 
 /** For people to read: the selection as they made it. */

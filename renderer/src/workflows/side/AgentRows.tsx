@@ -3,6 +3,7 @@ import { AGENT_PROVIDER_LABELS } from '../../../../shared/agents/providers';
 import {
   type AgentRuntime,
   providerForRuntime,
+  RUNTIME_CAPABILITIES,
   runtimeSupportsEffort,
 } from '../../../../shared/agents/runtimes';
 import type { AgentEntry } from '../../../../shared/types/agentCatalogue';
@@ -118,11 +119,11 @@ interface ModelChoicesProps {
 function ModelChoices({ config, onChange }: ModelChoicesProps) {
   const { runtime = 'claude-sdk', model, providerModel, codexModel, effort } = config;
   const provider = providerForRuntime(runtime);
-  const isClaude = provider === 'claude';
-  const chosen = (isClaude ? model : (providerModel ?? codexModel)) ?? AUTO;
+  const isByAlias = RUNTIME_CAPABILITIES[runtime].hasModelAliases;
+  const chosen = (isByAlias ? model : (providerModel ?? codexModel)) ?? AUTO;
   const all = useModels(provider, chosen);
-  // A definition keeps a Claude model by the name that follows its newest release.
-  const models = isClaude
+  // A definition keeps such a model by the name that follows its newest release.
+  const models = isByAlias
     ? [{ id: AUTO, label: 'As the run' }, ...all.filter(({ id }) => isAgentModelAlias(id))]
     : all;
   const efforts = runtimeSupportsEffort(runtime) ? effortChoices(provider) : [];
@@ -135,7 +136,7 @@ function ModelChoices({ config, onChange }: ModelChoicesProps) {
         onChange={(id) => {
           const name = id === AUTO ? undefined : id;
           onChange(
-            isClaude
+            isByAlias
               ? { model: isAgentModelAlias(name) ? name : undefined }
               : { providerModel: name, codexModel: undefined },
           );

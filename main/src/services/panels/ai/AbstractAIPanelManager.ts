@@ -3,6 +3,7 @@ import type { LoggerLike } from '../../../../../shared/types/seams';
 import type { ConfigManager } from '../../configManager';
 import { panelEventBus } from '../../panelEventBus';
 import type { AbstractCliManager } from '../cli/AbstractCliManager';
+import type { LaneArgument, LaunchPhase } from '../laneArguments';
 import { untilAccepted } from './turnAcceptance';
 
 /** The part of a runtime manager that a chat panel needs. */
@@ -58,8 +59,6 @@ export interface InitialPanelState<Config> {
   config?: Partial<Config>;
 }
 
-export type LaunchPhase = 'start' | 'continue';
-
 /**
  * Knows which session each chat panel belongs to and which runtime runs it, and hands its turns on. It holds
  * no process, and stopping or unregistering are two different things.
@@ -86,7 +85,7 @@ export abstract class AbstractAIPanelManager<Config extends AIPanelConfig = AIPa
     config: Config,
     manager: PanelCliManager,
     phase: LaunchPhase,
-  ): unknown[];
+  ): LaneArgument[];
 
   /** Registering again replaces the earlier record. */
   registerPanel(

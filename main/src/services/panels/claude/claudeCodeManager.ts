@@ -21,6 +21,7 @@ import {
   type CliSpawnOutcome,
   type FastModeStateNotice,
 } from '../cli/AbstractCliManager';
+import type { LaneStart } from '../laneArguments';
 import { AgentGates } from './agentGates';
 import { AgentMessageReader } from './agentMessageReader';
 import { AgentSettings, type ClaudeSessionRegistry } from './agentSettings';
@@ -58,7 +59,10 @@ interface StartingTurn {
  * `spawnCliProcess` gives a turn to the resting process of its conversation when that still fits, else to a new
  * one. From there on agentTurns.ts has it. Turns with different spawn keys never wait for each other.
  */
-export class ClaudeCodeManager extends AbstractCliManager<ClaudeSessionRegistry> {
+export class ClaudeCodeManager
+  extends AbstractCliManager<ClaudeSessionRegistry>
+  implements LaneStart<'claude-sdk'>
+{
   readonly fastModeReports = new Map<string, FastModeStateNotice>();
 
   private readonly db: DatabaseLike;

@@ -52,7 +52,7 @@ test('every runtime gets the settings of a turn in its own order', async () => {
     ['chat', 's', '/tree', 'on', stored, 'opus', true, 'high'],
   ]);
   expect(terminal.calls).toEqual([
-    ['tty', 's', '/tree', 'go', 'ignore', undefined],
+    ['tty', 's', '/tree', 'go', 'ignore', ...Array(7).fill(undefined)],
     ['tty', 's', '/tree', 'on', stored, 'ignore', 'opus'],
   ]);
 });

@@ -1,35 +1,15 @@
+import { RUNTIMES_OF } from '../../../../../shared/agents';
+import type { AgentLane } from '../../panelLanes';
 import {
   AbstractAIPanelManager,
   type AIPanelConfig,
   type HistoryItem,
-  type LaunchPhase,
   type PanelCliManager,
 } from '../ai/AbstractAIPanelManager';
+import { type LaneArgument, type LaneSettings, type LaunchPhase, laneArguments } from '../laneArguments';
+import { isTurnRelay } from '../laneSeams';
 
-export interface ClaudePanelConfig extends AIPanelConfig {
-  /** The session's older mode, "approve" or "ignore". */
-  permissionMode?: string;
-  model?: string;
-  fastMode?: boolean;
-  reasoningEffort?: string;
-}
-
-type AgentSetting = 'permissionMode' | 'model' | 'fastMode' | 'reasoningEffort';
-
-/**
- * The settings that each runtime takes after the common arguments, in its order. A follow-up on the structured
- * lanes reads the permission mode from the session, so its first place belongs to the model.
- */
-const SETTING_ORDER: Record<'structured' | 'other', Record<LaunchPhase, readonly AgentSetting[]>> = {
-  structured: {
-    start: ['permissionMode', 'model', 'fastMode', 'reasoningEffort'],
-    continue: ['model', 'fastMode', 'reasoningEffort'],
-  },
-  other: {
-    start: ['permissionMode', 'model'],
-    continue: ['permissionMode', 'model'],
-  },
-};
+export interface ClaudePanelConfig extends AIPanelConfig, LaneSettings {}
 
 /** The agent chats of all sessions. They are all of the panel type "claude", whichever agent runs in them. */
 export class ClaudePanelManager extends AbstractAIPanelManager<ClaudePanelConfig> {
@@ -41,8 +21,8 @@ export class ClaudePanelManager extends AbstractAIPanelManager<ClaudePanelConfig
     config: ClaudePanelConfig,
     manager: PanelCliManager,
     phase: LaunchPhase,
-  ): unknown[] {
-    return SETTING_ORDER[familyOf(manager)][phase].map((setting) => config[setting]);
+  ): LaneArgument[] {
+    return laneArguments(laneOf(manager), phase, config);
   }
 
   override startPanel(config: ClaudePanelConfig): Promise<void>;
@@ -88,8 +68,6 @@ export class ClaudePanelManager extends AbstractAIPanelManager<ClaudePanelConfig
 }
 
 /** Terminal agents are the ones that a turn is typed into. */
-function familyOf(manager: PanelCliManager): keyof typeof SETTING_ORDER {
-  const isStructured = !('relayUserTurn' in manager);
-  const provider = manager.getAgentProvider();
-  return isStructured && (provider === 'claude' || provider === 'codex') ? 'structured' : 'other';
+function laneOf(manager: PanelCliManager): AgentLane {
+  return RUNTIMES_OF[manager.getAgentProvider()][isTurnRelay(manager) ? 'interactive' : 'sdk'];
 }

@@ -17,6 +17,7 @@ import {
   probeCliVersion,
 } from '../cli';
 import { exitCodeOf } from '../cli/ptyProcess';
+import type { LaneStart } from '../laneArguments';
 import { AgentSettings, type ClaudeSessionRegistry } from './agentSettings';
 import { type ClaudeCollaborators, noCollaborators } from './claudeCollaborators';
 import { RunResources } from './runResources';
@@ -52,7 +53,10 @@ const LABEL = '[InteractiveClaudeManager]';
  * notes (terminalConversations.ts); what its hooks tell arrives at the `notify…` methods. Both decide when it is busy
  * (replTurns.ts).
  */
-export class InteractiveClaudeManager extends AbstractCliManager<ClaudeSessionRegistry> {
+export class InteractiveClaudeManager
+  extends AbstractCliManager<ClaudeSessionRegistry>
+  implements LaneStart<'claude-interactive'>
+{
   readonly interactiveRuns = new Map<string, InteractiveRun>();
   resolvedExecutablePath = '';
 

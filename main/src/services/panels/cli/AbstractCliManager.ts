@@ -20,6 +20,7 @@ import { type Environment, stampSpawnMarker } from '../../../utils/spawnMarker';
 import { endStrays } from '../../../utils/strayProcesses';
 import { TextTail } from '../../../utils/textTail';
 import type { ConfigManager } from '../../configManager';
+import type { LaneArgument } from '../laneArguments';
 import type {
   CliAvailability,
   CliManagerEvents,
@@ -102,7 +103,7 @@ export abstract class AbstractCliManager<
     sessionId: string,
     worktreePath: string,
     prompt: string,
-    ...laneArguments: unknown[]
+    ...laneArguments: LaneArgument[]
   ): Promise<void>;
   abstract continuePanel(
     panelId: string,
@@ -110,7 +111,7 @@ export abstract class AbstractCliManager<
     worktreePath: string,
     prompt: string,
     conversationHistory: unknown[],
-    ...laneArguments: unknown[]
+    ...laneArguments: LaneArgument[]
   ): Promise<void>;
   abstract stopPanel(panelId: string): Promise<void>;
   abstract restartPanelWithHistory(
