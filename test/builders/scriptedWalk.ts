@@ -1,5 +1,6 @@
 import type {
   ControllerHost,
+  FanOutDriver,
   GateContext,
   StepContext,
   StepReport,
@@ -34,6 +35,51 @@ export function workflowOf(...steps: WorkflowStep[] | WorkflowStep[][]): Workflo
       color: '#3b6dd6',
       steps: own,
     })),
+  };
+}
+
+/** A step whose lanes walk the given chain; a text stands for a step whose agent bears that name. */
+export function lanesStep(inner: (string | FanOutInnerStep)[], details: Details = {}): WorkflowStep {
+  const chain = inner.map((one) => (typeof one === 'string' ? { id: one, agent: one } : one));
+  return agentStep('execute-tasks', { fanOut: { over: 'tasks', inner: chain }, ...details });
+}
+
+export interface ScriptedLane {
+  after?: string[];
+  files?: string[];
+  /** From an earlier walk. */
+  settled?: 'integrated' | 'failed';
+}
+
+/** The lanes of a sprint, which a test may add to and remove from. */
+export function scriptedLanes(
+  lanes: Record<string, ScriptedLane> | string[],
+  more: Partial<FanOutDriver> = {},
+) {
+  const items = new Map(
+    Array.isArray(lanes) ? lanes.map((id): [string, ScriptedLane] => [id, {}]) : Object.entries(lanes),
+  );
+  const writes: string[] = [];
+  const pick = <Field extends keyof ScriptedLane>(field: Field) =>
+    new Map([...items].flatMap(([id, lane]) => (lane[field] ? [[id, lane[field]] as const] : [])));
+  const driver: FanOutDriver = {
+    resolveItems: () => [...items].flatMap(([id, { settled }]) => (settled ? [] : [id])),
+    settledItems: () => pick('settled') as Map<string, 'integrated' | 'failed'>,
+    dependencies: () => pick('after') as Map<string, string[]>,
+    expectedFiles: () => pick('files') as Map<string, string[]>,
+    driveLane: ({ itemId, status, currentStepId, attempt }) =>
+      void writes.push([itemId, status, currentStepId, attempt && `#${attempt}`].filter(Boolean).join(' ')),
+    ...more,
+  };
+  return {
+    driver,
+    items,
+    writes,
+    /** What each lane came to. */
+    ends: () =>
+      writes
+        .filter((write) => / (integrated|failed|blocked)/.test(write))
+        .map((write) => write.replace(/ #.*/, '')),
   };
 }
 
@@ -100,8 +146,8 @@ export function scriptedWalk(definition: WorkflowDefinition, script: WalkScript 
         script.completedStepIds,
         directives,
       ),
-    /** The agents in the order in which they started. */
-    order: () => turns.map(({ stepId }) => stepId).join(' '),
+    /** The agents in the order in which they started, those of lanes as "t1:implement". */
+    order: () => turns.map(({ stepId, item }) => (item ? `${item.id}:${stepId}` : stepId)).join(' '),
   };
 }
 

@@ -17,6 +17,8 @@ import type {
   StepStatus,
   WalkResult,
 } from './controllerTypes';
+import { hasFailedLane, runFanOut } from './dispatchPool';
+import type { FanOutStep } from './fanOut';
 import { isAdversarialReview, ReviewRounds } from './reviewLoops';
 import { readSprintFailure } from './stepVerdicts';
 import { type Walk, WalkCanceled } from './walk';
@@ -125,6 +127,7 @@ export class OuterWalk {
     if (step.id === this.resumeAt) this.resumeAt = undefined;
     const isOver = this.resumeAt !== undefined || this.completed.has(step.id);
     if (isOver && isAdversarialReview(step)) this.reviews.keepEarlierReview();
+    if (isOver && hasFanOut(step)) this.isSprintIncomplete ||= hasFailedLane(this.walk, step);
     return isOver;
   }
 
@@ -140,7 +143,9 @@ export class OuterWalk {
 
   private async execute(visit: Visit): Promise<Ending> {
     const { step } = visit;
-    if (step.agent !== HUMAN_GATE_AGENT) {
+    const lanes = hasFanOut(step) ? await runFanOut(this.walk, step, this.contextOf(visit)) : null;
+    if (lanes) this.isSprintIncomplete = lanes.isIncomplete;
+    else if (step.agent !== HUMAN_GATE_AGENT) {
       if (isAdversarialReview(step)) this.reviews.beginReview();
       const turn = await this.runAgent(visit);
       if ('outcome' in turn) return { settlement: turn };
@@ -312,11 +317,17 @@ export class OuterWalk {
 
   /** Whatever lies between is to be done again, also by a walk after a restart. */
   private goBack({ steps }: WorkflowPhase, from: number, to: number): number {
-    const again = steps.slice(to, from + 1).map(({ id }) => id);
+    const returned = steps.slice(to, from + 1);
+    const again = returned.map(({ id }) => id);
     for (const stepId of again) this.completed.delete(stepId);
+    if (returned.some(hasFanOut)) this.isSprintIncomplete = false;
     this.walk.tell('forgetting results', () => this.walk.host.forgetStepResults?.(again));
     return to;
   }
+}
+
+function hasFanOut(step: WorkflowStep): step is FanOutStep {
+  return step.fanOut !== undefined;
 }
 
 /** What a step's outcome means for the whole walk; null when it goes on. */

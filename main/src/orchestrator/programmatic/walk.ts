@@ -11,6 +11,8 @@ export class WalkCanceled extends Error {
 /** What all who take part in one walk share. */
 export class Walk {
   readonly pauses = new SystemicPauses(this);
+  /** By their normalized text. */
+  readonly announcedBuildBreaks = new Set<string>();
 
   constructor(
     readonly runId: string,

@@ -1,0 +1,18 @@
+/**
+ * Runs that we lead ourselves: an agent for each step, people at the gates, several tasks at once in a sprint.
+ *
+ * Start with workflowController.ts, then outerWalk.ts, which goes through the steps. A step with `fanOut` goes on in
+ * dispatchPool.ts, which keeps lanes at work, and laneWalk.ts, which takes one task through its chain.
+ *   controllerTypes.ts  what the walk and the world around it say to each other; it stores and starts nothing itself
+ *   walk.ts, fanOut.ts  what all who take part in a walk, and in its lanes, share
+ *   reviewLoops.ts      rounds of review before people see a design; stepVerdicts.ts reads what agents decided
+ *   laneTriage.ts       asks the supervisor about lanes that fail
+ *   systemicPauses.ts   waits for the end of limits and outages; systemicParks.ts holds the lanes that ran into one
+ *   commitIntegrity.ts, laneBuildSlots.ts, buildBreaks.ts
+ *                       what comes of many agents building in one folder
+ *   runDirectives.ts    how people steer a run that is under way
+ */
+export type * from './controllerTypes';
+export { createRunDirectives, type RunDirectives } from './runDirectives';
+export { resolveStepSpawnTarget, type StepAgentTarget, type StepSpawnTarget } from './stepSpawnTarget';
+export { WorkflowController } from './workflowController';
