@@ -1,5 +1,6 @@
 import type { LoggerLike } from '../../../../shared/types/seams';
 import { errorMessage } from '../../utils/errorMessage';
+import { within } from '../../utils/within';
 import { parseCodexRateLimitsNotification } from '../panels/codex/appServer/rateLimits';
 import type { ClaudeUsagePoll } from './claudeUsage';
 import type { ProviderUsageStore } from './providerUsageStore';
@@ -60,12 +61,4 @@ export class ProviderUsagePoller {
       logger.debug(`[ProviderUsage] ${label} is not known`, { error: errorMessage(error) });
     }
   }
-}
-
-function within<Answer>(timeoutMs: number, label: string, answer: Promise<Answer>): Promise<Answer> {
-  return new Promise((resolve, reject) => {
-    const giveUp = () => reject(new Error(`${label} timed out after ${timeoutMs}ms`));
-    const timer = setTimeout(giveUp, timeoutMs).unref();
-    answer.then(resolve, reject).finally(() => clearTimeout(timer));
-  });
 }

@@ -8,6 +8,8 @@ import { errorMessage } from '../../../utils/errorMessage';
 import { endStrays } from '../../../utils/strayProcesses';
 import { displayAgentModelSelection } from '../agentModelContext';
 import type { CliManagerEvents, CliProcessEntry, CliSpawnOutcome } from '../cli/AbstractCliManager';
+import type { OptionsFingerprint } from '../cli/optionsFingerprint';
+import { isWarmSdkEnabled } from '../cli/warmSwitch';
 import type { AgentMessageReader, NextStep } from './agentMessageReader';
 import {
   type AgentResult,
@@ -18,7 +20,6 @@ import {
 } from './agentMessages';
 import { noBackgroundTasks } from './backgroundTasks';
 import { noteModelUnavailabilityFromError } from './modelFallback';
-import type { OptionsFingerprint } from './optionsFingerprint';
 import type { RunResources } from './runResources';
 import type { SdkQuery } from './sdkQuery';
 import type { ClaudeSpawnOptions, SdkRun, Turn } from './sdkRun';
@@ -29,7 +30,6 @@ import {
 } from './streamingPromptInput';
 import {
   isWarmCloseReason,
-  isWarmSdkEnabled,
   SDK_WARM_SESSION_TTL_MS,
   sessionsToEvict,
   WARM_CLOSE_REASON_CAP,

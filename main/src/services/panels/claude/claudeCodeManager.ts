@@ -21,6 +21,7 @@ import {
   type CliSpawnOutcome,
   type FastModeStateNotice,
 } from '../cli/AbstractCliManager';
+import type { OptionsFingerprint } from '../cli/optionsFingerprint';
 import type { LaneStart } from '../laneArguments';
 import { AgentGates } from './agentGates';
 import { AgentMessageReader } from './agentMessageReader';
@@ -29,7 +30,6 @@ import { AgentTurns, type StartedTurn } from './agentTurns';
 import { noBackgroundTasks } from './backgroundTasks';
 import { type ClaudeCollaborators, noCollaborators } from './claudeCollaborators';
 import type { McpServers } from './mcpServers';
-import type { OptionsFingerprint } from './optionsFingerprint';
 import { type PanelInputDeliverer, PanelInputQueue, type QueuedInput } from './panelInputQueue';
 import { RunResources, type SpawnPipeline } from './runResources';
 import { findClaudeExecutable } from './sdkQuery';

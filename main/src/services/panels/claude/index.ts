@@ -23,7 +23,6 @@
  *   How it lives on
  *     sdkRun.ts                what is known of a process and of its turn
  *     warmSessions.ts          whether a resting process can take the next turn, and which one has to go
- *     optionsFingerprint.ts    whether what it was started with still holds
  *     runResources.ts          what the agents of a run share
  *     streamingPromptInput.ts  the messages of a person on their way to it
  *     panelInputQueue.ts       what a person types in the meantime

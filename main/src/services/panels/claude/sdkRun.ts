@@ -2,10 +2,10 @@ import type { Options, Query } from '@anthropic-ai/claude-agent-sdk';
 import type { PermissionMode } from '../../../../../shared/types/permissionMode';
 import type { PermissionRuleSet } from '../../../orchestrator/permissionRules';
 import type { CliProcessEntry, CliSpawnOptions, CliSpawnOutcome } from '../cli/AbstractCliManager';
+import type { OptionsFingerprint } from '../cli/optionsFingerprint';
 import type { AgentResult } from './agentMessages';
 import type { BackgroundTasks } from './backgroundTasks';
 import type { OpenAsks } from './openAsks';
-import type { OptionsFingerprint } from './optionsFingerprint';
 import type { SpawnIdentity } from './spawnIdentity';
 import type { MessageId, PromptInput } from './streamingPromptInput';
 

@@ -10,12 +10,12 @@ import { findScriptRuntimeExecutable, runAsScriptRuntimeGuardEnv } from '../../.
 import { getShellPath } from '../../../utils/shellPath';
 import { type Environment, stampSpawnMarker } from '../../../utils/spawnMarker';
 import type { CliSpawnOptions } from '../cli/AbstractCliManager';
+import { fingerprintOf, type OptionsFingerprint } from '../cli/optionsFingerprint';
 import { agentSearchPath } from '../cli/spawnPath';
 import type { AgentGates } from './agentGates';
 import type { AgentSettings } from './agentSettings';
 import type { ClaudeCollaborators } from './claudeCollaborators';
 import { halvoranMcpServer, type McpServers } from './mcpServers';
-import { fingerprintOf, type OptionsFingerprint } from './optionsFingerprint';
 import { fixedSdkOptions } from './sdkOptions';
 import type { SpawnIdentity } from './spawnIdentity';
 

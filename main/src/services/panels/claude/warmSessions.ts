@@ -3,22 +3,12 @@
  * turn it may take and how many processes may rest at once.
  */
 import type { CliSpawnOptions } from '../cli/AbstractCliManager';
-import { firstChangedFingerprintField, type OptionsFingerprint } from './optionsFingerprint';
+import { firstChangedFingerprintField, type OptionsFingerprint } from '../cli/optionsFingerprint';
+import { isWarmSdkEnabled, maxIdleSessions } from '../cli/warmSwitch';
 import type { SdkRun } from './sdkRun';
 
 export const SDK_WARM_SESSION_TTL_MS = 900_000;
 export const WARM_CLOSE_REASON_CAP = 256;
-const DEFAULT_MAX_IDLE = 4;
-
-/** Read at every spawn, so that a change counts from the next turn on. */
-export function isWarmSdkEnabled(): boolean {
-  return process.env.HALVORAN_DISABLE_WARM_SDK !== '1';
-}
-
-function maxIdleSessions(): number {
-  const setting = process.env.HALVORAN_WARM_MAX_IDLE ?? '';
-  return /^\s*0*[1-9]\d*\s*$/.test(setting) ? Number(setting) : DEFAULT_MAX_IDLE;
-}
 
 export type WarmReuse = { eligible: true } | { eligible: false; reason: string };
 

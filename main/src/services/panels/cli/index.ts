@@ -3,8 +3,11 @@
  *
  * Start with AbstractCliManager.ts, the base of every runtime manager; cliContract.ts holds the records and
  * events that its callers know.
- *   cliVersionProbe.ts   whether an installed tool runs, and which version it is
- *   failureTexts.ts      what the user reads when a tool is missing or dies
+ *   cliVersionProbe.ts     whether an installed tool runs, and which version it is
+ *   failureTexts.ts        what the user reads when a tool is missing or dies
+ *   warmChildren.ts        processes that rest between two turns of their conversation
+ *     warmSwitch.ts          whether they may, and how many
+ *     optionsFingerprint.ts  whether what they were started with still holds
  *
  * Imported by the lanes beside this folder and by whoever spawns agents.
  */

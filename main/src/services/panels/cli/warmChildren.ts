@@ -1,0 +1,127 @@
+import type { LoggerLike } from '../../../../../shared/types/seams';
+import { errorMessage } from '../../../utils/errorMessage';
+import type { CliSpawnOptions } from './cliContract';
+import { isWarmSdkEnabled, maxIdleSessions } from './warmSwitch';
+
+/** Who an agent's process works for. */
+export interface ChildIdentity {
+  panelId: string;
+  sessionId: string;
+  runId: string;
+  /** Tells the lanes of one run apart; the panel id for everybody else. */
+  spawnKey: string;
+  worktreePath: string;
+}
+
+/** An agent's process that can take one turn after the other of the same conversation. */
+export interface WarmChild {
+  readonly identity: ChildIdentity;
+  /** Of everything that was fixed when it was started. */
+  readonly fingerprint: string;
+  /** The agent's own name of the conversation; null until it is known. */
+  readonly conversationId: string | null;
+  /** Ends it, in the middle of a turn if need be. Called once. */
+  end(): Promise<void>;
+}
+
+export interface WarmChildrenOptions {
+  /** Begins the lines in the log. */
+  name: string;
+  logger: LoggerLike;
+  restMs?: number;
+}
+
+const REST_MS = 10 * 60_000;
+
+/**
+ * The processes of a structured lane. Between two turns they rest, so that the next turn of the conversation need not
+ * start one; too many, and those that rest too long, are ended.
+ */
+export class WarmChildren<Child extends WarmChild> {
+  /** Until they are gone. */
+  private readonly living = new Set<Child>();
+  /** By spawn key, the one that has rested longest first. */
+  private readonly resting = new Map<string, { child: Child; timer: NodeJS.Timeout }>();
+  private readonly endings = new WeakMap<Child, Promise<void>>();
+
+  constructor(private readonly options: WarmChildrenOptions) {}
+
+  add(child: Child): void {
+    this.living.add(child);
+  }
+
+  /**
+   * The resting process, if the turn goes on with its conversation and everything that was fixed at its start still
+   * holds. Any other one that rests under the key is ended: the steps of a run share a key, not a conversation.
+   */
+  async take(spawnKey: string, spawn: CliSpawnOptions, fingerprint: string): Promise<Child | undefined> {
+    const child = this.resting.get(spawnKey)?.child;
+    if (!child) return undefined;
+    const goesOn = spawn.resumeSessionId !== undefined && spawn.resumeSessionId === child.conversationId;
+    if (isWarmSdkEnabled() && goesOn && child.fingerprint === fingerprint) {
+      this.wake(child);
+      return child;
+    }
+    await this.end(child);
+    return undefined;
+  }
+
+  /** After a turn that ended well. */
+  rest(child: Child): void {
+    const { spawnKey } = child.identity;
+    const { restMs = REST_MS, name, logger } = this.options;
+    if (!isWarmSdkEnabled()) return this.endSoon(child);
+    const timer = setTimeout(() => {
+      logger.info(`[${name}] the agent of ${spawnKey} has rested for ${restMs}ms and is ended`);
+      this.endSoon(child);
+    }, restMs);
+    this.resting.set(spawnKey, { child, timer: timer.unref() });
+    const tooMany = [...this.resting.values()].slice(0, -maxIdleSessions());
+    for (const { child: oldest } of tooMany) this.endSoon(oldest);
+  }
+
+  isResting(child: Child): boolean {
+    return this.resting.get(child.identity.spawnKey)?.child === child;
+  }
+
+  /** All that work for a panel, a run or one lane of it. */
+  of(id: string): Child[] {
+    return this.list().filter(({ identity: { panelId, runId, spawnKey } }) =>
+      [panelId, runId, spawnKey].includes(id),
+    );
+  }
+
+  list(): Child[] {
+    return [...this.living];
+  }
+
+  /** Resolves once it is gone. Whoever comes later waits for the same end. Never rejects. */
+  end(child: Child): Promise<void> {
+    const known = this.endings.get(child);
+    if (known) return known;
+    this.wake(child);
+    const ending = this.finish(child);
+    this.endings.set(child, ending);
+    return ending;
+  }
+
+  endSoon(child: Child): void {
+    void this.end(child);
+  }
+
+  private async finish(child: Child): Promise<void> {
+    try {
+      await child.end();
+    } catch (error) {
+      const { name, logger } = this.options;
+      logger.warn(`[${name}] the end of the agent of ${child.identity.spawnKey}: ${errorMessage(error)}`);
+    }
+    this.living.delete(child);
+  }
+
+  private wake(child: Child): void {
+    if (!this.isResting(child)) return;
+    clearTimeout(this.resting.get(child.identity.spawnKey)?.timer);
+    this.resting.delete(child.identity.spawnKey);
+  }
+}
