@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
@@ -18,6 +18,7 @@ test('the program opens its window, answers the page and quits', async () => {
   await app.page.locator('#root > *').first().waitFor();
   expect(await app.rpc.halvoran.health.mcpServer.query()).toEqual({ status: 'running', restartAttempts: 0 });
   expect(await app.quit()).toBe(0);
+  expect(readdirSync(app.dataDirectory)).not.toContain('sessions.db-wal'); // the file alone has all the work
 });
 
 test('the next start shows the window and the page as the user left them', async () => {

@@ -14,6 +14,8 @@ export async function openDatabase(services: AppServices): Promise<void> {
   const demoError = getDemoBootError();
   if (demoError) logger.warn(`[Main] The demonstration is not available: ${demoError}`);
   const database = new DatabaseService(getBootDatabasePath(), logger);
+  // Whoever copies the file alone has all the work in it. Until the very end somebody may still write.
+  shell.app.on('exiting', () => database.close());
   if (database.readSchemaVersionStatus().tooNew) {
     const [quit, openAnyway] = [0, 1];
     const answer = await shell.desktop.showMessageBox(null, {

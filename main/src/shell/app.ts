@@ -23,6 +23,8 @@ export type AppEvents = {
   secondInstance: [];
   beforeQuit: [event: BeforeQuitEvent];
   allWindowsClosed: [];
+  /** The process ends right after this, and until then nobody else may start on the data directory. */
+  exiting: [];
   childProcessGone: [details: ChildProcessGone];
   /** The machine woke from sleep. */
   resume: [];
@@ -93,11 +95,14 @@ export class DesktopApp extends Events<AppEvents> implements ShellApp {
   exit(code = 0): void {
     if (this.isEnding) return;
     this.isEnding = true;
-    void this.host.close().finally(() => {
-      this.lock?.release();
-      if (this.relaunchArguments) startAgain(this.relaunchArguments);
-      process.exit(code);
-    });
+    void this.host
+      .close()
+      .finally(() => this.emit('exiting'))
+      .finally(() => {
+        this.lock?.release();
+        if (this.relaunchArguments) startAgain(this.relaunchArguments);
+        process.exit(code);
+      });
   }
 
   relaunch(args: readonly string[]): void {
