@@ -1,12 +1,12 @@
 /** The documents that ship with the built-in workflows, in the folder `workflows` beside this file. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { HALVORAN_WORKFLOW_NAMES } from '../../../shared/types/workflows';
+import { HALVORAN_WORKFLOW_NAMES, type HalvoranWorkflowName } from '../../../shared/types/workflows';
 import { shippedFile } from '../shippedFile';
 import type { BuiltInWorkflow } from './workflowStore';
 
 /** For `WorkflowRegistry.ensureGlobalBuiltIns`. */
-export function buildBuiltInWorkflows(): BuiltInWorkflow[] {
+export function buildBuiltInWorkflows(): (BuiltInWorkflow & { name: HalvoranWorkflowName })[] {
   return HALVORAN_WORKFLOW_NAMES.map((name) => ({
     name,
     path: shippedFile(`orchestrator/workflows/${name}.md`),

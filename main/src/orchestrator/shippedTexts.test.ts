@@ -1,0 +1,83 @@
+import { readFileSync } from 'node:fs';
+import { beforeEach, expect, test } from 'vitest';
+import { HALVORAN_MCP_TOOL_NAMES } from '../../../shared/agents';
+import { flattenSteps, type WorkflowStep } from '../../../shared/types/workflows';
+import { WORKFLOW_DEFINITIONS } from '../../../shared/workflows/builtInDefinitions';
+import { backlog, recordingLogger } from '../../../test/builders';
+import { shippedFile } from '../shippedFile';
+import { registerBacklogTools } from './backlog';
+import { buildBuiltInWorkflows } from './builtInWorkflows';
+import { renderCustomFlowPrompt } from './customFlowPrompt';
+import { registerFindingTools } from './inbox';
+import { registerRunTool } from './mcpServer';
+import { findAgentTool } from './mcpServer/toolRegistry';
+import { composeStepPrompt } from './programmatic/stepPrompt';
+import { renderWorkflowPromptForRuntime } from './prompts/runtimeEnvelopes';
+import { readWorkflowPromptForRow } from './workflowPrompt';
+
+/** Our texts may name these before they are there. Take a name out once it stands in `agentToolNames.ts`. */
+const AWAITED = [
+  'halvoran_get_idea_components',
+  'halvoran_report_artifact',
+  'halvoran_report_step',
+  'halvoran_request_user_input',
+  'halvoran_request_verification',
+  'halvoran_set_idea_component',
+];
+
+beforeEach(() => {
+  const { db } = backlog();
+  const deps = { db, logger: recordingLogger() };
+  registerBacklogTools(deps);
+  registerFindingTools(deps);
+  registerRunTool({ db, artifactsFolderOf: () => '' });
+});
+
+function unknownTools(text: string, reader: 'flow' | 'chat', withheld: string[] = []): string[] {
+  const named = new Set(Array.from(text.matchAll(/halvoran_[a-z_]*[a-z]/g), ([name]) => name));
+  const known: readonly string[] = [...HALVORAN_MCP_TOOL_NAMES, ...AWAITED];
+  return [...named].filter((name) => {
+    const callers: readonly string[] = findAgentTool(name)?.callers ?? [reader];
+    return !known.includes(name) || !callers.includes(reader) || withheld.includes(name);
+  });
+}
+
+const workflows = buildBuiltInWorkflows();
+
+test.each(workflows)('whoever leads $name is told of tools that it has', ({ name, path }) => {
+  const row = { name, workflow_path: path, spec_json: '{}' };
+  const read = readWorkflowPromptForRow(row);
+  const rendered = renderWorkflowPromptForRuntime(read, {
+    provider: 'codex',
+    runtime: 'codex-sdk',
+    turnKind: 'launch',
+  });
+  const custom = renderCustomFlowPrompt(WORKFLOW_DEFINITIONS[name]);
+  expect(unknownTools([rendered.prompt, read.systemPromptAppend, custom].join('\n'), 'flow')).toEqual([]);
+});
+
+/** In a run that is walked, the walk does this itself. */
+const DONE_BY_THE_WALK = ['halvoran_report_step', 'halvoran_update_sprint_task'];
+
+test.each(workflows)('whoever does one step of $name is told of tools that it has', ({ name }) => {
+  const steps = flattenSteps(WORKFLOW_DEFINITIONS[name]);
+  const stages = steps.flatMap(({ fanOut }) => fanOut?.inner ?? []);
+  const withheld =
+    stages.length > 0 ? [...DONE_BY_THE_WALK, 'halvoran_request_verification'] : DONE_BY_THE_WALK;
+  const told = {
+    workflowName: name,
+    attempt: 1,
+    runOwnedIdeaIds: ['ide_1', 'ide_2'],
+    mergedDecomposition: true,
+  };
+  const prompts = [...steps, ...stages].map(
+    (step: Partial<WorkflowStep> & Pick<WorkflowStep, 'id' | 'agent'>) =>
+      composeStepPrompt({ ...told, step, ...(step.desc ? {} : { item: { id: 'tsk_1' } }) }),
+  );
+  expect(unknownTools(prompts.join('\n'), 'flow', withheld)).toEqual([]);
+});
+
+test('whoever talks about an idea is told of tools that it has', () => {
+  const briefing = readFileSync(shippedFile('orchestrator/workflows/idea-session.md'), 'utf8');
+  expect(unknownTools(briefing, 'chat')).toEqual([]);
+});
