@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
-import { dirname, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import {
   type CodexExecutable,
   resolveCodexExecutablePath,
@@ -40,6 +41,11 @@ export function installedCodex(): CodexExecutable {
   });
 }
 
+/** Holds `omp` and `pi`, which are scripts, and the `bun` that runs them. */
+const scriptsFolder = fileURLToPath(new URL('node_modules/.bin', import.meta.url));
+
+export const ompExecutable = (): string => join(scriptsFolder, 'omp');
+
 /** `home` is the agent's home folder, `model` the address of a scripted model. */
 export function agentEnvironment(model: string, home: string): Record<string, string> {
   return {
@@ -51,6 +57,18 @@ export function agentEnvironment(model: string, home: string): Record<string, st
     DISABLE_AUTOUPDATER: '1',
     CODEX_HOME: join(home, '.codex'),
     SCRIPTED_KEY: MADE_UP_KEY,
+  };
+}
+
+/** What goes past the scripted model ends at a port that refuses. */
+export function ompEnvironment(model: string, home: string): Record<string, string> {
+  const nowhere = 'http://127.0.0.1:9';
+  return {
+    ...agentEnvironment(model, home),
+    PATH: `${scriptsFolder}${delimiter}${process.env.PATH}`,
+    HTTP_PROXY: nowhere,
+    HTTPS_PROXY: nowhere,
+    NO_PROXY: '127.0.0.1',
   };
 }
 
