@@ -48,7 +48,6 @@ function seams() {
   const deps = {
     db: board.db,
     backlog: { deleteRunCreatedEntities: vi.fn(() => Promise.reject(new Error('locked'))) },
-    transitionToFailed: vi.fn(),
     resolveRunLevelStepId: (current: string | null, workflow: string) =>
       current ?? (workflow === 'planner' ? 'context' : null),
     recordStep,
@@ -65,7 +64,9 @@ test('a failed run stays failed, whatever becomes of its drafts', async () => {
   lifecycleTransitions.failed(runId, 'running', 'no credit');
   expect(told).toHaveBeenCalledWith({ runId, status: 'failed' });
   await eventually(() => logger.lines).toEqual(['error: [Main] failed-seam pending-draft sweep rejected']);
-  lifecycleTransitions.failed('unknown', 'running', 'no credit');
+  expect(() => lifecycleTransitions.failed('unknown', 'running', 'no credit')).toThrow(
+    "not in 'running' state",
+  );
   expect(drafts.deleteRunCreatedEntities.mock.calls).toEqual([[1, runId]]);
 });
 

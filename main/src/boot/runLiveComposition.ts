@@ -3,7 +3,7 @@ import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
 import type { RunStatus } from '../../../shared/workflows/runStateMachine';
 import { statement } from '../database/statement';
 import { selectIdeaAttachments, selectTaskById } from '../orchestrator/backlogReadModel';
-import { emitRunStatusChanged } from '../orchestrator/rpc/events';
+import { announceRun, transitionToFailed } from '../orchestrator/runs/transitions';
 import type { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
 import type { SubstrateDispatchFacade } from '../services/substrateDispatchFacade';
 import { errorMessage } from '../utils/errorMessage';
@@ -13,7 +13,6 @@ type StepStatus = 'running' | 'done' | 'skipped' | 'failed';
 export interface RunExecutorSeamsDeps {
   db: DatabaseLike;
   backlog: Pick<TaskChangeRouter, 'deleteRunCreatedEntities'>;
-  transitionToFailed: (runId: string, fromStatus: RunStatus, errorMessage: string) => unknown;
   /** The step that a message about the whole run is about; null where the flow begins at none we know. */
   resolveRunLevelStepId: (currentStepId: string | null, workflowName: string) => string | null;
   recordStep: (runId: string, stepId: string, status: StepStatus) => unknown;
@@ -50,8 +49,7 @@ export function makeRunExecutorSeams(deps: RunExecutorSeamsDeps) {
   return {
     lifecycleTransitions: {
       failed(runId: string, fromStatus: RunStatus, message: string): void {
-        deps.transitionToFailed(runId, fromStatus, message);
-        emitRunStatusChanged(runId, 'failed');
+        announceRun(db, transitionToFailed(db, { runId, fromStatus, errorMessage: message }));
         sweepDrafts(runId).catch((error: unknown) => {
           const context = { runId, error: errorMessage(error) };
           logger.error('[Main] failed-seam pending-draft sweep rejected', context);

@@ -13,12 +13,13 @@ import {
   setApprovalAwaited,
 } from './inbox/approvalTable';
 import { type Ask, AskBook } from './inbox/askBook';
-import { isChatRun, moveRun, readRunStatus, resumeFromApproval } from './inbox/gateRunStatus';
+import { isChatRun, resumeFromApproval } from './inbox/gateRunStatus';
 import { APPROVAL_WAIT_POLL_MS, type RunGates, RunNotRunningError, runGatesOf } from './inbox/runGates';
 import { makeLoggerLike } from './loggerLike';
 import { coWritePermissionReviewItem, resolvePermissionReviewItem } from './reviewItemListing';
 import { emitReviewItemChangedById } from './reviewItemRouter';
-import { emitGuarded, emitRunStatusChanged } from './rpc/events';
+import { emitGuarded } from './rpc/events';
+import { announceRun, moveRun, readRunStatus } from './runs/transitions';
 
 export { APPROVAL_WAIT_POLL_MS, RunNotRunningError };
 
@@ -180,19 +181,19 @@ export class ApprovalRouter extends EventEmitter {
     const now = new Date(timestamp).toISOString();
     const approval = { id: ask.request.id, runId, toolName, inputJson: JSON.stringify(input), now };
     const earlierId = findUnawaitedApproval(this.db, approval);
-    const reviewItemId = this.db.transaction(() => {
-      moveRun(this.db, runId, 'running', 'awaiting_review', now);
+    const { parked, reviewItemId } = this.db.transaction(() => {
+      const parked = moveRun(this.db, runId, { from: 'running', to: 'awaiting_review' });
       if (earlierId) {
         setApprovalAwaited(this.db, earlierId, true);
-        return null;
+        return { parked, reviewItemId: null };
       }
       insertApproval(this.db, approval);
       const item = { runId, toolName, input, approvalId: approval.id, source: APPROVAL_SOURCE, now };
-      return coWritePermissionReviewItem(this.db, item);
+      return { parked, reviewItemId: coWritePermissionReviewItem(this.db, item) };
     })();
     if (earlierId) ask.request = { ...ask.request, id: earlierId };
     return () => {
-      emitRunStatusChanged(runId, 'awaiting_review');
+      announceRun(this.db, parked);
       if (!earlierId) emitGuarded(this, 'approvalCreated', ask.request);
       if (reviewItemId) emitReviewItemChangedById(this.db, reviewItemId, 'created');
     };
@@ -201,21 +202,21 @@ export class ApprovalRouter extends EventEmitter {
   private deliver(ask: ApprovalAsk, decision: ApprovalDecision): void {
     const { id, runId } = ask.request;
     const now = new Date().toISOString();
-    const { isResumed, delivered, announce } = this.db.transaction(() => {
-      const isResumed = resumeFromApproval(this.db, runId, now);
+    const { resumed, delivered, announce } = this.db.transaction(() => {
+      const resumed = resumeFromApproval(this.db, runId);
       // An agent whose run has been canceled, or has ended, must not be told to go ahead.
-      const isAlive = isResumed || readRunStatus(this.db, runId) === 'running';
+      const isAlive = resumed !== null || readRunStatus(this.db, runId) === 'running';
       const isAllowed = isAlive && decision.behavior === 'allow';
       const message = 'The run was stopped before this decision reached it.';
       const delivered: ApprovalDecision =
         isAlive || decision.behavior !== 'allow' ? decision : { behavior: 'deny', message };
-      return { isResumed, delivered, announce: this.decide(id, isAllowed, 'user', now) };
+      return { resumed, delivered, announce: this.decide(id, isAllowed, 'user', now) };
     })();
 
     this.asks.remove(ask); // so that a second answer finds nothing
     this.attempt('respond', id, () => ask.socketReply(delivered));
     ask.release(delivered);
-    if (isResumed) emitRunStatusChanged(runId, 'running');
+    announceRun(this.db, resumed);
     announce?.();
   }
 
@@ -273,10 +274,10 @@ export class ApprovalRouter extends EventEmitter {
   /** Unless another call or question is open, for which it stands still as well. */
   private resume(runId: string): void {
     if (this.gates.openGatesOf(runId).length > 0) return;
-    const isResumed = this.attempt('resume', runId, () =>
-      resumeFromApproval(this.db, runId, new Date().toISOString()),
+    announceRun(
+      this.db,
+      this.attempt('resume', runId, () => resumeFromApproval(this.db, runId)),
     );
-    if (isResumed) emitRunStatusChanged(runId, 'running');
   }
 
   /** What fails here must not leave an agent waiting. */

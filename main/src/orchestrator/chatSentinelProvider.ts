@@ -5,10 +5,12 @@
  */
 import type { DatabaseLike } from '../../../shared/types/seams';
 import { QUICK_WORKFLOW_NAME } from '../../../shared/types/workflows';
-import { TERMINAL_RUN_STATUSES_SQL_IN } from '../../../shared/workflows/runStateMachine';
+import { type RunStatus, TERMINAL_RUN_STATUSES_SQL_IN } from '../../../shared/workflows/runStateMachine';
 import { readIfThere } from '../database/olderSchema';
 import { type DbSession, getSession } from '../database/repositories/sessions';
 import { statement } from '../database/statement';
+import { isChatRun } from './inbox/gateRunStatus';
+import { announceRun, moveRun, type RunMove } from './runs/transitions';
 import type { WorkflowRegistry } from './workflowRegistry';
 
 export interface ChatSentinelDeps {
@@ -44,7 +46,7 @@ const linkToSession = statement<[runId: string, sessionId: string]>(
 
 /** The session's `run_id` stays: it may name a workflow run that the session hosts, or hosted. */
 function mintSentinel({ db, registry }: ChatSentinelDeps, session: DbSession): string {
-  return db.transaction(() => {
+  const { runId, move } = db.transaction(() => {
     const { runId } = registry.createRun(
       registry.ensureQuickWorkflow(session.project_id),
       session.substrate ?? 'sdk',
@@ -52,20 +54,22 @@ function mintSentinel({ db, registry }: ChatSentinelDeps, session: DbSession): s
       session.agent_permission_mode,
       { requestedAgentProvider: session.agent_provider },
     );
-    hostChat(db, session, runId);
-    return runId;
+    return { runId, move: hostChat(db, session, runId) };
   })();
+  announceRun(db, move);
+  return runId;
 }
 
-/** From now on the turns of the session's chat hang on this run. */
+/** From now on the turns of the session's chat hang on this run. Announce what it answers after the commit. */
 export function hostChat(
   db: DatabaseLike,
   session: { id: string; worktree_path: string },
   runId: string,
-): void {
-  reviveQuickRunToRunning(db, runId);
+): RunMove | null {
+  const move = reviveChatRun(db, runId);
   stampWorktree(db).run(session.worktree_path, runId);
   linkToSession(db).run(runId, session.id);
+  return move;
 }
 
 // The verdict on an experiment has used up the status of its arms.
@@ -73,25 +77,24 @@ const isSettledArm = statement<[runId: string]>(`
   SELECT 1 FROM workflow_runs JOIN experiments ON experiments.id = workflow_runs.experiment_id
   WHERE workflow_runs.id = ? AND experiments.status <> 'running'`);
 
-// At "awaiting_review" without an open approval, the run merely rests.
-const revive = statement<[runId: string, workflowName: string]>(`
-  UPDATE workflow_runs SET
-    status = 'running', started_at = COALESCE(started_at, datetime('now')), updated_at = datetime('now'),
-    ended_at = NULL, outcome = NULL, error_message = NULL, stuck_reason = NULL, stuck_detected_at = NULL
-  WHERE id = ?
-    AND workflow_id IN (SELECT id FROM workflows WHERE name = ?)
-    AND (
-      status IN ('queued', 'starting', 'paused', 'stuck', 'failed')
-      OR status = 'awaiting_review' AND NOT EXISTS (
-        SELECT 1 FROM approvals WHERE run_id = workflow_runs.id AND status = 'pending'
-      )
-    )`);
+const hasOpenApproval = statement<[runId: string]>(
+  "SELECT 1 FROM approvals WHERE run_id = ? AND status = 'pending'",
+);
 
 /**
  * Makes the run of a chat usable for its next turn: a new one, and one that a restart or the detector of stuck
  * runs has put aside. Leaves every other run alone.
  */
 export function reviveQuickRunToRunning(db: DatabaseLike, runId: string): { revived: boolean } {
-  if (readIfThere(() => isSettledArm(db).get(runId))) return { revived: false };
-  return { revived: revive(db).run(runId, QUICK_WORKFLOW_NAME).changes === 1 };
+  const move = reviveChatRun(db, runId);
+  announceRun(db, move);
+  return { revived: move !== null };
+}
+
+/** For a transaction. Whoever commits it announces what has changed. */
+function reviveChatRun(db: DatabaseLike, runId: string): RunMove | null {
+  if (!isChatRun(db, runId) || readIfThere(() => isSettledArm(db).get(runId))) return null;
+  const from: RunStatus[] = ['queued', 'starting', 'paused', 'stuck', 'failed'];
+  if (!hasOpenApproval(db).get(runId)) from.push('awaiting_review'); // it merely rests there
+  return moveRun(db, runId, { from, to: 'running', isRevival: true });
 }

@@ -9,15 +9,14 @@ import { APPROVE_PLAN_STEP_ID, runIsPlanGated } from '../../../shared/workflows/
 import { statement } from '../database/statement';
 import { awaitsPlanApproval } from './backlog/planGate';
 import { type DesignSessionLaunchDeps, launchDesignSession } from './design/designSessionLaunch';
-import { completeRun } from './inbox/gateRunStatus';
 import { countPendingBlockingReviewItems } from './reviewItemListing';
-import { emitRunStatusChanged } from './rpc/events';
 import {
   listRunCreatedEpicIds,
   listRunCreatedTaskIds,
   listRunDecomposedIdeaIds,
   listRunOwnedIdeaIds,
 } from './runEntityOwnership';
+import { announceRun, moveRun } from './runs/transitions';
 import { TaskChangeRouter } from './taskChangeRouter';
 
 export interface QuestionGateDeps {
@@ -84,7 +83,7 @@ async function approvePlan(db: DatabaseLike, runId: string, run: AskingRun): Pro
   // A run that has ended shows no open items, so one that still has some goes on until they are settled.
   const isDone =
     run.workflowName === FLOW_THAT_ENDS_WITH_ITS_PLAN && countPendingBlockingReviewItems(db, runId) === 0;
-  if (isDone && completeRun(db, runId, new Date().toISOString())) emitRunStatusChanged(runId, 'completed');
+  if (isDone) announceRun(db, moveRun(db, runId, { from: 'running', to: 'completed' }));
 }
 
 const stampPlanApproval = statement<[now: string, runId: string]>(

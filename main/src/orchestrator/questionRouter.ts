@@ -7,7 +7,7 @@ import { TERMINAL_RUN_STATUSES } from '../../../shared/workflows/runStateMachine
 import { errorMessage } from '../utils/errorMessage';
 import type { DesignSessionLaunchDeps } from './design/designSessionLaunch';
 import { type Ask, AskBook } from './inbox/askBook';
-import { isChatRun, moveRun, readRunStatus } from './inbox/gateRunStatus';
+import { isChatRun } from './inbox/gateRunStatus';
 import { embedAttachmentsIntoAnswer, redactSecretAnswers } from './inbox/questionAnswers';
 import { recoverQuestions } from './inbox/questionRecovery';
 import { buildSelfHealTags } from './inbox/questionSelfHeal';
@@ -27,7 +27,8 @@ import {
 } from './questionGateEffects';
 import { buildAskUserQuestionRecoveryGate, coWriteDecisionReviewItem } from './reviewItemListing';
 import { emitReviewItemChangedById } from './reviewItemRouter';
-import { emitGuarded, emitRunStatusChanged } from './rpc/events';
+import { emitGuarded } from './rpc/events';
+import { announceRun, moveRun, readRunStatus } from './runs/transitions';
 import { emitSeamError } from './telemetrySink';
 
 export { embedAttachmentsIntoAnswer, redactSecretAnswers } from './inbox/questionAnswers';
@@ -179,15 +180,19 @@ export class QuestionRouter extends EventEmitter {
     const { id, runId, toolUseId, questions } = request;
     request.timestamp = Date.now();
     const now = new Date(request.timestamp).toISOString();
-    const { reviewItemId, isParked, retire } = this.db.transaction(() => {
+    const { reviewItemId, parked, retire } = this.db.transaction(() => {
       const isAskedAgain = readRunStatus(this.db, runId) === 'awaiting_input';
       const retire = isAskedAgain ? this.retireEarlier(runId, now) : undefined;
       const reviewItemId = insertQuestion(this.db, { id, runId, toolUseId, questions, now });
-      return { reviewItemId, isParked: moveRun(this.db, runId, 'running', 'awaiting_input', now), retire };
+      return {
+        reviewItemId,
+        parked: moveRun(this.db, runId, { from: 'running', to: 'awaiting_input' }),
+        retire,
+      };
     })();
     return () => {
       retire?.();
-      if (isParked) emitRunStatusChanged(runId, 'awaiting_input');
+      announceRun(this.db, parked);
       emitGuarded(this, 'questionCreated', request);
       if (reviewItemId) emitReviewItemChangedById(this.db, reviewItemId, 'created');
     };
@@ -226,12 +231,12 @@ export class QuestionRouter extends EventEmitter {
     const { runId, questions } = request;
     const now = new Date().toISOString();
     const stored = JSON.stringify(redactSecretAnswers(answer, questions));
-    const { settled, isResumed } = this.db.transaction(() => ({
+    const { settled, resumed } = this.db.transaction(() => ({
       settled: answerQuestion(this.db, request, stored, now),
-      isResumed: moveRun(this.db, runId, 'awaiting_input', 'running', now),
+      resumed: moveRun(this.db, runId, { from: 'awaiting_input', to: 'running' }),
     }))();
     return () => {
-      if (isResumed) emitRunStatusChanged(runId, 'running');
+      announceRun(this.db, resumed);
       if (settled?.reviewItemId) emitReviewItemChangedById(this.db, settled.reviewItemId, 'resolved');
     };
   }
@@ -272,11 +277,10 @@ export class QuestionRouter extends EventEmitter {
   }
 
   private move(runId: string, to: 'running' | 'awaiting_review'): void {
-    const now = new Date().toISOString();
-    const isMoved = this.attempt('clearPending', runId, () =>
-      moveRun(this.db, runId, 'awaiting_input', to, now),
+    const move = this.attempt('clearPending', runId, () =>
+      moveRun(this.db, runId, { from: 'awaiting_input', to }),
     );
-    if (isMoved) emitRunStatusChanged(runId, to);
+    announceRun(this.db, move);
   }
 
   private announceSettled(

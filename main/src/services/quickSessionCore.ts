@@ -14,6 +14,7 @@ import type { DatabaseService } from '../database';
 import { updateSession } from '../database/repositories/sessions';
 import { statement } from '../database/statement';
 import { hostChat } from '../orchestrator/chatSentinelProvider';
+import { announceRun } from '../orchestrator/runs/transitions';
 import type { WorkflowRegistry } from '../orchestrator/workflowRegistry';
 import { errorMessage } from '../utils/errorMessage';
 import { type AgentLane, isPtyLane, resolvePanelLane } from './panelLanes';
@@ -118,7 +119,7 @@ function hostQuickSession(
   plan: QuickSessionPlan,
 ): string {
   const db = databaseService.getDb();
-  return db.transaction(() => {
+  const { runId, move } = db.transaction(() => {
     const { runId, substrate } = workflowRegistry.createRun(
       workflowRegistry.ensureQuickWorkflow(plan.projectId),
       plan.substrate ?? claudeSubstrate(plan.agentRuntime),
@@ -138,9 +139,10 @@ function hostQuickSession(
       requestedAgentMode: plan.agentPermissionMode,
     });
     markQuick(db).run(provider, plan.effort ?? null, runId, session.id);
-    hostChat(db, { id: session.id, worktree_path: session.worktreePath }, runId);
-    return runId;
+    return { runId, move: hostChat(db, { id: session.id, worktree_path: session.worktreePath }, runId) };
   })();
+  announceRun(db, move);
+  return runId;
 }
 
 function requestedProvider({ agentProvider, agentRuntime }: AgentWish): AgentProvider | undefined {

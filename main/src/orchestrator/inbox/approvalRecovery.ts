@@ -1,14 +1,16 @@
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { QUICK_WORKFLOW_NAME } from '../../../../shared/types/workflows';
-import { assertTransitionAllowed, type RunStatus } from '../../../../shared/workflows/runStateMachine';
+import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
 import { statement } from '../../database/statement';
 import { resolvePermissionReviewItem } from '../reviewItemListing';
+import { announceRun, moveRun, type RunMove } from '../runs/transitions';
 import { decideApproval, pendingApprovalsOfRun } from './approvalTable';
 import { resumeFromApproval } from './gateRunStatus';
 
 interface InterruptedRun {
   id: string;
   status: RunStatus;
+  outcome: string | null;
   workflow: string | null;
   execution_model: 'orchestrated' | 'programmatic';
   /** Whether it is an arm of an experiment that is still under way. */
@@ -27,22 +29,17 @@ function judgeInterruptedRun(run: InterruptedRun): 'fail' | 'resume' | 'leave' {
 }
 
 const runsWithOpenApprovals = statement<[], InterruptedRun>(`
-  SELECT runs.id, runs.status, runs.execution_model, workflows.name AS workflow,
+  SELECT runs.id, runs.status, runs.outcome, runs.execution_model, workflows.name AS workflow,
     COALESCE(experiments.status = 'running', 0) AS isLiveArm
   FROM workflow_runs runs
     LEFT JOIN workflows ON workflows.id = runs.workflow_id
     LEFT JOIN experiments ON experiments.id = runs.experiment_id
   WHERE runs.id IN (SELECT run_id FROM approvals WHERE status = 'pending')`);
 
-const failRun = statement<[endedAt: string, now: string, runId: string, from: RunStatus]>(`
-  UPDATE workflow_runs SET status = 'failed', error_message = 'app_restart',
-    outcome = COALESCE(outcome, 'interrupted'), ended_at = ?, updated_at = ?
-  WHERE id = ? AND status = ?`);
-
 /** Settles every approval that the last process left open. Answers how many runs have failed over it. */
 export function recoverApprovals(db: DatabaseLike): number {
   const now = new Date().toISOString();
-  const recover = (run: InterruptedRun): boolean => {
+  const recover = (run: InterruptedRun): RunMove | null => {
     const approvals = pendingApprovalsOfRun(db, run.id);
     for (const { id } of approvals) {
       decideApproval(db, id, 'timed_out', 'system', now);
@@ -50,10 +47,12 @@ export function recoverApprovals(db: DatabaseLike): number {
     }
     // Where the agent had stopped waiting, the run did not stand still for the approval.
     const verdict = approvals.some(({ awaited }) => awaited) ? judgeInterruptedRun(run) : 'leave';
-    if (verdict === 'resume') resumeFromApproval(db, run.id, now);
-    if (verdict !== 'fail') return false;
-    assertTransitionAllowed(run.status, 'failed', run.id);
-    return failRun(db).run(now, now, run.id, run.status).changes === 1;
+    if (verdict === 'resume') return resumeFromApproval(db, run.id);
+    if (verdict === 'leave') return null;
+    const columns = { error_message: 'app_restart', outcome: run.outcome ?? 'interrupted' };
+    return moveRun(db, run.id, { from: run.status, to: 'failed', columns });
   };
-  return db.transaction(() => runsWithOpenApprovals(db).all().filter(recover).length)();
+  const moves = db.transaction(() => runsWithOpenApprovals(db).all().map(recover))();
+  for (const move of moves) announceRun(db, move);
+  return moves.filter((move) => move?.to === 'failed').length;
 }

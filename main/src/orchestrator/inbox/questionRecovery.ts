@@ -4,7 +4,7 @@ import { QUICK_WORKFLOW_NAME } from '../../../../shared/types/workflows';
 import { parsedJson } from '../../../../shared/utils/parsedJson';
 import { statement } from '../../database/statement';
 import { buildAskUserQuestionRecoveryGate, coWriteDecisionReviewItem } from '../reviewItemListing';
-import { moveRun } from './gateRunStatus';
+import { announceRun, moveRun, type RunMove } from '../runs/transitions';
 import { pendingQuestionsOfRun, timeOutQuestion } from './questionTable';
 
 interface AskingRun {
@@ -25,18 +25,22 @@ const askingRuns = statement<[], AskingRun>(`
  */
 export function recoverQuestions(db: DatabaseLike): void {
   const now = new Date().toISOString();
+  const moves: (RunMove | null)[] = [];
   db.transaction(() => {
     for (const { id: runId, workflow, execution_model } of askingRuns(db).all()) {
       const open = pendingQuestionsOfRun(db, runId);
       for (const { id } of open) timeOutQuestion(db, { id, runId }, now);
       if (execution_model === 'programmatic') continue;
-      if (workflow === QUICK_WORKFLOW_NAME) moveRun(db, runId, 'awaiting_input', 'running', now);
-      else if (moveRun(db, runId, 'awaiting_input', 'awaiting_review', now) && open.length > 0) {
+      const isChat = workflow === QUICK_WORKFLOW_NAME;
+      const move = moveRun(db, runId, { from: 'awaiting_input', to: isChat ? 'running' : 'awaiting_review' });
+      moves.push(move);
+      if (move && !isChat && open.length > 0) {
         const questions = open.flatMap(({ questions_json }) => parseQuestions(questions_json) ?? []);
         coWriteDecisionReviewItem(db, buildAskUserQuestionRecoveryGate(runId, questions, now));
       }
     }
   })();
+  for (const move of moves) announceRun(db, move);
 }
 
 /** Undefined when the stored text is no list. */

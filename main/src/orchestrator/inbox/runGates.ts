@@ -2,7 +2,7 @@ import type PQueue from 'p-queue';
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
 import { SerialQueues } from '../../utils/serialQueues';
-import { readRunStatus } from './gateRunStatus';
+import { readRunStatus } from '../runs/transitions';
 
 /** A run that is canceled announces nothing here, so those who wait look at it themselves this often. */
 export const APPROVAL_WAIT_POLL_MS = 500;

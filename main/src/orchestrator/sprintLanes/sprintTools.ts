@@ -6,7 +6,6 @@ import { statement } from '../../database/statement';
 import { resolveRunFanOutInner } from '../laneChainResolution';
 import type { RunCaller } from '../mcpServer/agentCaller';
 import { ToolRefusal } from '../mcpServer/toolRegistry';
-import { emitRunStatusChanged } from '../rpc/events';
 import { listRunCreatedTaskIds, listRunSeedIdeaIds } from '../runEntityOwnership';
 import { SprintLaneStore } from '../sprintLaneStore';
 import { TaskChangeRouter } from '../taskChangeRouter';
@@ -41,7 +40,6 @@ export async function createSprintBatch(
   const router = TaskChangeRouter.getInstance();
   for (const ideaId of listRunSeedIdeaIds(db, runId)) await router.retireIdeaToDecomposed(projectId, ideaId);
   await router.recomputeTasksForBatch(batchId);
-  emitRunStatusChanged(runId, 'running'); // whoever shows the run reads it again, now with its sprint
   return { created: true, batch_id: batchId };
 }
 
