@@ -1,4 +1,5 @@
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { appendFileSync, copyFileSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -250,4 +251,20 @@ test('modules reach the service once it is registered, and not before', () => {
   setDatabaseService(service);
   const { getSession, transaction } = databaseService;
   expect(transaction(() => getSession(session.id))).toEqual(session);
+});
+
+test('a change waits while another process is writing', async () => {
+  const service = migratedDatabaseService();
+  const writing = `
+    const db = new (require('better-sqlite3'))(${JSON.stringify(service.getDb().name)});
+    db.exec('BEGIN IMMEDIATE; UPDATE projects SET name = name');
+    console.log('locked');
+    setTimeout(() => db.exec('COMMIT'), 300);`;
+  const other = spawn(process.execPath, ['-e', writing], { stdio: ['ignore', 'pipe', 'inherit'] });
+  await once(other.stdout, 'data');
+  service.transaction(() => {
+    expect(service.getAllProjects()).toEqual([]);
+    service.createProject('web', '/web');
+  });
+  expect(service.getAllProjects()).toHaveLength(1);
 });

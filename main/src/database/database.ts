@@ -57,6 +57,7 @@ export class DatabaseService {
     this.db.pragma('journal_mode = WAL');
     this.db.pragma('synchronous = NORMAL');
     this.db.pragma('busy_timeout = 5000');
+    waitAtTheStart(this.db);
   }
 
   getDb(): Database.Database {
@@ -203,4 +204,14 @@ export class DatabaseService {
   ) {
     return (...args: Args): Result => work(this.db, this.logger, ...args);
   }
+}
+
+/**
+ * A transaction that has read already fails at once when another process is writing; only at its start can it wait.
+ * So every one starts as if it wrote, whoever begins it on this connection.
+ */
+function waitAtTheStart(db: Database.Database): void {
+  const { transaction } = db;
+  type Begin = typeof transaction;
+  db.transaction = ((work) => transaction.call(db, work).immediate) as Begin;
 }
