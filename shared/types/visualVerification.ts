@@ -19,15 +19,10 @@ export function isVerificationType(value: unknown): value is VerificationType {
   return VERIFICATION_TYPES.some((type) => type === value);
 }
 
-/** What an agent is asked to look at. Whoever hands it on needs no more of it than this. */
-export interface VerificationTaskV1 {
-  version: 1;
-  summary: string;
-  behaviors: VerificationBehavior[];
-}
+/** Through what a result is looked at. */
+export const VERIFICATION_MODALITIES = ['web', 'cdp-app', 'native-screen', 'mobile'] as const;
+export type VerificationModality = (typeof VERIFICATION_MODALITIES)[number];
 
-export interface VerificationBehavior {
-  id: string;
-  description: string;
-  expected: string;
+export function isVerificationModality(value: unknown): value is VerificationModality {
+  return VERIFICATION_MODALITIES.some((modality) => modality === value);
 }

@@ -3,7 +3,7 @@ import type { AgentProvider, AgentRuntime } from '../../../../shared/agents';
 import type { PermissionMode } from '../../../../shared/types/permissionMode';
 import type { GateVerdict } from '../../../../shared/types/reviews';
 import type { SprintLaneStatus } from '../../../../shared/types/sprintBatch';
-import type { VerificationTaskV1 } from '../../../../shared/types/visualVerification';
+import type { VerificationTaskV1 } from '../../../../shared/types/verificationTask';
 import type { Workflow, WorkflowRunRow } from '../../../../shared/types/workflowRows';
 import type { FanOutInnerStep, WorkflowStep } from '../../../../shared/types/workflows';
 import type { AdversarialReviewDoc, AdversarialReviewEntry } from '../adversarialReviewDoc';

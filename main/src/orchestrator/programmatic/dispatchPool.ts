@@ -2,6 +2,7 @@ import { errorMessage } from '../../utils/errorMessage';
 import { announceBuildBreaks } from './buildBreaks';
 import type { StepContext } from './controllerTypes';
 import { FanOut, type FanOutStep } from './fanOut';
+import { isVisualVerify } from './laneVerification';
 import { type LaneOutcome, LaneWalk } from './laneWalk';
 import { type Walk, WalkCanceled } from './walk';
 
@@ -19,6 +20,7 @@ export async function runFanOut(
   if (!items || items.length + settled.size === 0) return null;
   const fanOut = new FanOut(walk, driver, step, ctx, items, settled);
   if (items.length > 0) {
+    if (fanOut.inner.some(isVisualVerify)) await walk.verification.ensurePosture();
     await walk.ask('preparing the environment', () => walk.host.prepareFanOutEnvironment?.());
     await new DispatchPool(fanOut).run();
   }

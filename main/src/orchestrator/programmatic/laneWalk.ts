@@ -1,14 +1,8 @@
 import type { AgentProvider, AgentRuntime } from '../../../../shared/agents';
+import { AWAITING_VERIFY_STEP } from '../../../../shared/types/sprintBatch';
 import type { FanOutInnerStep } from '../../../../shared/types/workflows';
 import { withoutAbsent } from '../../../../shared/utils/withoutAbsent';
-import {
-  commitIntegrityExcerpt,
-  committedBuildSlotsExcerpt,
-  unverifiedBuildSlotsExcerpt,
-} from './commitIntegrity';
 import type {
-  BuildSlotTreeReading,
-  LaneEndReading,
   LaneFailureKind,
   LaneStartReading,
   LaneWrite,
@@ -16,9 +10,10 @@ import type {
   StepRunResult,
 } from './controllerTypes';
 import type { FanOut } from './fanOut';
-import { LANE_BUILD_SLOTS_DIR } from './laneBuildSlots';
+import { type LaneObjection, objectToEnd } from './laneEnd';
 import type { LaneReport } from './laneTriage';
-import { judgeCodeReview } from './stepVerdicts';
+import { isVisualVerify, LaneVerification, TASK_VERIFY_STEP } from './laneVerification';
+import { extractFixGuidance, judgeCodeReview, readVerdict } from './stepVerdicts';
 
 /** The first pass, and two more. */
 export const FAN_OUT_LANE_ATTEMPT_CAP = 3;
@@ -47,7 +42,9 @@ interface Fault {
   excerpt: string;
   /** For whoever mends it. */
   feedback?: string;
-  isWritten?: boolean;
+  /** Going back would not mend it. */
+  isFinal?: true;
+  isWritten?: true;
   acceptUnavailable?: true;
 }
 
@@ -57,6 +54,7 @@ export class LaneWalk {
   private attempt = 1;
   /** For the next agent of one step. */
   private feedback: { stepId: string; text: string } | undefined;
+  private readonly verification: LaneVerification;
   /** The supervisor said that files which nobody committed may stay. */
   private mayLeaveChanges = false;
 
@@ -64,7 +62,9 @@ export class LaneWalk {
     private readonly fanOut: FanOut,
     private readonly itemId: string,
     private readonly slot: number,
-  ) {}
+  ) {
+    this.verification = new LaneVerification(fanOut, itemId);
+  }
 
   async run(): Promise<LaneOutcome> {
     const { fanOut, itemId } = this;
@@ -78,7 +78,9 @@ export class LaneWalk {
       walk.assertGoingOn();
       const step = fanOut.inner[this.index];
       const end = step ? await this.takeStep(step) : await this.finish(start);
-      if (end) return end;
+      // Somebody may have sent the lane back while its supervisor was thinking.
+      const isFailing = end?.kind === 'failed' && !end.persisted;
+      if (end && !(isFailing && (await this.takeRewind()))) return end;
     }
   }
 
@@ -91,6 +93,7 @@ export class LaneWalk {
       this.index += 1;
       return undefined;
     }
+    if (isVisualVerify(step)) return this.awaitVerdict(step);
     this.write({ currentStepId: step.id });
     const result = await this.fanOut.walk.runner.runStep(step, this.contextOf(step));
     this.feedback = undefined;
@@ -112,6 +115,7 @@ export class LaneWalk {
       laneSlot: this.slot,
       laneGuidance: triage.guidanceFor(this.itemId),
       loopbackFeedback: this.feedback?.stepId === step.id ? this.feedback.text : undefined,
+      contractError: this.verification.takeContractError(),
     });
   }
 
@@ -124,15 +128,54 @@ export class LaneWalk {
       const { error, systemic, provider, runtime } = result;
       if (systemic) return { kind: 'systemic', error, origin: 'step', stepId: step.id, provider, runtime };
       if (!step.optional) return this.recover({ index, kind: 'inner-step', excerpt: error });
-    } else if (isCodeReview(step)) {
-      const fault = judgeCodeReview(result.resultText);
-      if (fault) {
-        const excerpt = fault.defects ?? 'The review blocks this task without saying why.';
-        return this.recover({ index, kind: 'code-review', excerpt, feedback: fault.defects });
-      }
+    } else {
+      const fault = this.faultIn(step, result.resultText);
+      if (fault === 'repeat') return undefined;
+      if (fault) return fault.isFinal ? this.exhaust(fault) : this.recover(fault);
     }
     this.index += 1;
     return undefined;
+  }
+
+  /** What reviewers and verifiers hold against the task, although their own work went well. */
+  private faultIn(step: FanOutInnerStep, text: string | null): Fault | 'repeat' | null {
+    const { index } = this;
+    if (isCodeReview(step)) {
+      const review = judgeCodeReview(text);
+      const excerpt = review?.defects ?? 'The review blocks this task without saying why.';
+      return review && { index, kind: 'code-review', excerpt, feedback: review.defects };
+    }
+    if (step.id !== TASK_VERIFY_STEP) return null;
+    if (readVerdict(text) === 'fail') {
+      const feedback = extractFixGuidance(text) ?? undefined;
+      return { index, kind: 'task-verify', excerpt: feedback ?? text?.trim() ?? '', feedback };
+    }
+    const contract = this.verification.readTask(text);
+    if (!contract) return null;
+    return contract.mayRepeat
+      ? 'repeat'
+      : { index, kind: 'task-verify', excerpt: contract.error, isFinal: true };
+  }
+
+  private async awaitVerdict(step: FanOutInnerStep): Promise<End> {
+    const { index } = this;
+    const verdict = await this.verification.verify(this.attempt);
+    if (await this.takeRewind()) return undefined;
+    switch (verdict.kind) {
+      case 'advance':
+        this.index += 1;
+        return undefined;
+      case 'loopback':
+        this.attempt = verdict.attempt;
+        this.goTo(Math.max(this.indexOf(step.loopback ?? ''), 0), verdict.feedback);
+        return undefined;
+      case 'failed': {
+        const excerpt = 'What was built does not look or behave as it should, and its attempts are used up.';
+        return this.exhaust({ index, kind: 'merge-gate', excerpt, isWritten: true });
+      }
+      case 'aborted':
+        return undefined; // woken for a way back that does not exist: it waits on
+    }
   }
 
   // Back to an earlier step
@@ -162,8 +205,7 @@ export class LaneWalk {
       }
     }
     this.attempt += 1;
-    this.index = target;
-    this.feedback = fault.feedback ? { stepId: inner[target]!.id, text: fault.feedback } : undefined;
+    this.goTo(target, fault.feedback);
     return undefined;
   }
 
@@ -208,7 +250,8 @@ export class LaneWalk {
   private reportOf({ index, kind, excerpt, acceptUnavailable }: Fault): LaneReport {
     return {
       itemId: this.itemId,
-      stepId: this.fanOut.innerStepIds[index]!,
+      // Outside the chain, so that every step of it can be the one to go back to.
+      stepId: kind === 'merge-gate' ? AWAITING_VERIFY_STEP : this.fanOut.innerStepIds[index]!,
       attempt: this.attempt,
       failureKind: kind,
       errorExcerpt: excerpt,
@@ -245,44 +288,39 @@ export class LaneWalk {
 
   /** The lane keeps its attempt: nobody may lose one by being helped. */
   private async restartAt(index: number): Promise<void> {
-    this.index = index;
-    this.feedback = undefined;
-    this.mayLeaveChanges = false;
+    this.goTo(index);
     await this.fanOut.retireRequests(this.itemId);
+  }
+
+  private goTo(index: number, feedback?: string): void {
+    this.index = index;
+    this.feedback = feedback ? { stepId: this.fanOut.innerStepIds[index]!, text: feedback } : undefined;
+    this.mayLeaveChanges = false;
+    this.verification.reset(index > this.indexOf(TASK_VERIFY_STEP));
   }
 
   // The end
 
   private async finish(start: LaneStartReading | undefined): Promise<End> {
-    const { walk, driver } = this.fanOut;
+    const { walk, driver, inner } = this.fanOut;
     const lane = { runId: walk.runId, itemId: this.itemId };
     const reading = start && (await walk.unlessCanceled(driver.readLaneEnd?.({ ...lane, start })));
-    if (reading) {
-      const end = await this.refuseToFinish(reading);
-      if (end !== 'fine') return end;
-    }
+    const isShared = this.fanOut.hasSharedWorktree(this.itemId);
+    // Whose changes lie about is a question, and without a supervisor there is nobody to ask.
+    const mayLeaveChanges = this.mayLeaveChanges || !walk.host.triageLaneFailure;
+    const objection = reading && objectToEnd(reading, { isShared, mayLeaveChanges });
+    if (objection) return this.defend(objection, inner.length - 1);
     if (await this.takeRewind()) return undefined;
     this.write({ status: 'integrated' });
     return { kind: 'integrated' };
   }
 
-  /** 'fine' when nothing speaks against the lane's end. */
-  private async refuseToFinish({ commit, buildSlots }: LaneEndReading): Promise<End | 'fine'> {
-    const { inner, walk } = this.fanOut;
-    const isShared = this.fanOut.hasSharedWorktree(this.itemId);
-    const last = { index: inner.length - 1, kind: 'commit-integrity' } as const;
-    const hasLeftChanges = commit.dirty && !commit.headAdvanced;
-    if (hasLeftChanges && !this.mayLeaveChanges && walk.host.triageLaneFailure) {
-      return this.exhaust({ ...last, excerpt: commitIntegrityExcerpt(commit, isShared) });
-    }
-    if (buildSlots.kind === 'clean') return 'fine';
-    const excerpt =
-      buildSlots.kind === 'leak'
-        ? committedBuildSlotsExcerpt(buildSlots.paths, isShared)
-        : unverifiedBuildSlotsExcerpt();
-    const end = await this.exhaust({ ...last, excerpt, acceptUnavailable: true });
+  private async defend({ excerpt, refusal }: LaneObjection, index: number): Promise<End> {
+    const fault: Fault = { index, kind: 'commit-integrity', excerpt };
+    if (!refusal) return this.exhaust(fault);
+    const end = await this.exhaust({ ...fault, acceptUnavailable: true });
     if (end?.kind !== 'failed') return end;
-    this.log('error', `${refusalOf(buildSlots)} — refusing to mark integrated`);
+    this.log('error', refusal);
     this.write({ status: 'failed' });
     return { ...end, persisted: true };
   }
@@ -306,13 +344,4 @@ const CODE_REVIEW = 'code-review';
 
 function isCodeReview({ id, agent }: FanOutInnerStep): boolean {
   return id === CODE_REVIEW || agent === CODE_REVIEW;
-}
-
-function refusalOf(buildSlots: Exclude<BuildSlotTreeReading, { kind: 'clean' }>): string {
-  const where = `under ${LANE_BUILD_SLOTS_DIR}/`;
-  if (buildSlots.kind === 'unknown') {
-    return `git could not verify whether lane build output ${where} is committed (the directory exists on disk)`;
-  }
-  const { paths } = buildSlots;
-  return `the lane-end committed tree carries lane build output ${where} (${paths.length} path(s), e.g. ${paths[0]})`;
 }

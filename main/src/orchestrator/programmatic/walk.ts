@@ -2,6 +2,7 @@ import { errorMessage } from '../../utils/errorMessage';
 import type { ControllerHost, StepRunner } from './controllerTypes';
 import type { RunDirectives } from './runDirectives';
 import { SystemicPauses } from './systemicPauses';
+import { RunVerification } from './verificationPosture';
 
 /** Leaves whatever a canceled walk was about. The walk and its lanes catch it, nobody else. */
 export class WalkCanceled extends Error {
@@ -11,6 +12,7 @@ export class WalkCanceled extends Error {
 /** What all who take part in one walk share. */
 export class Walk {
   readonly pauses = new SystemicPauses(this);
+  readonly verification = new RunVerification(this);
   /** By their normalized text. */
   readonly announcedBuildBreaks = new Set<string>();
 
