@@ -23,6 +23,7 @@ import {
   readVerdict,
 } from './programmatic/stepVerdicts';
 import { DESIGN_MODE_OPTION, isApproveAnswer } from './questionGateEffects';
+import { parseVisualTaskSection } from './verify/visualTaskSection';
 import { readWorkflowPrompt } from './workflowPrompt';
 
 const agents = buildBuiltInWorkflows().flatMap(({ name: flow, path }) =>
@@ -164,6 +165,8 @@ test('the answers that documents show are understood', () => {
   expect(judgeCodeReview(answersOf('code-review')[0]!)?.defects).toContain('monthFile.ts:18');
   expect(answersOf('task-verify').map(readVerdict)).toEqual(['fail', 'pass', 'pass', null]);
   expect(extractFixGuidance(answersOf('task-verify')[0]!)).toContain('March 2025');
+  const howToLook = answersOf('task-verify').map((answer) => parseVisualTaskSection(answer).kind);
+  expect(howToLook).toEqual(['missing', 'task', 'not-applicable', 'missing']);
   expect(readSprintFailure(answersOf('sprint-verify')[0]!)).toContain('closes on Escape');
 
   const item = { id: 'tsk_1' };

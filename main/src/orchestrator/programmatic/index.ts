@@ -6,6 +6,7 @@
  *   controllerTypes.ts  what the walk and the world around it say to each other; it stores and starts nothing itself
  *   walk.ts, fanOut.ts  what all who take part in a walk, and in its lanes, share
  *   reviewLoops.ts      rounds of review before people see a design; stepVerdicts.ts reads what agents decided
+ *   laneVerification.ts waits until somebody has looked at what a lane built
  *   laneTriage.ts       asks the supervisor about lanes that fail
  *   systemicPauses.ts   waits for the end of limits and outages; systemicParks.ts holds the lanes that ran into one
  *   commitIntegrity.ts, laneBuildSlots.ts, buildBreaks.ts
