@@ -42,6 +42,9 @@ function unknownTools(text: string, reader: 'flow' | 'chat', withheld: string[] 
   });
 }
 
+/** Where a line ends within a heading that is quoted, the rest of it is a heading of the text itself. */
+const BROKEN_HEADING = /["`]#+[^"`\n]*$/m;
+
 const workflows = buildBuiltInWorkflows();
 
 test.each(workflows)('whoever leads $name is told of tools that it has', ({ name, path }) => {
@@ -53,7 +56,9 @@ test.each(workflows)('whoever leads $name is told of tools that it has', ({ name
     turnKind: 'launch',
   });
   const custom = renderCustomFlowPrompt(WORKFLOW_DEFINITIONS[name]);
-  expect(unknownTools([rendered.prompt, read.systemPromptAppend, custom].join('\n'), 'flow')).toEqual([]);
+  const texts = [rendered.prompt, read.systemPromptAppend, custom].join('\n');
+  expect(unknownTools(texts, 'flow')).toEqual([]);
+  expect(texts).not.toMatch(BROKEN_HEADING);
 });
 
 /** In a run that is walked, the walk does this itself. */
@@ -75,6 +80,7 @@ test.each(workflows)('whoever does one step of $name is told of tools that it ha
       composeStepPrompt({ ...told, step, ...(step.desc ? {} : { item: { id: 'tsk_1' } }) }),
   );
   expect(unknownTools(prompts.join('\n'), 'flow', withheld)).toEqual([]);
+  expect(prompts.join('\n')).not.toMatch(BROKEN_HEADING);
 });
 
 test('whoever talks about an idea is told of tools that it has', () => {

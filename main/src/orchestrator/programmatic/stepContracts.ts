@@ -240,8 +240,8 @@ old section, keep the rest.`;
 does not outlive the run, so the prose goes into the project brief as its "## Design spec" section, in place of an
 old one. Report the whole brief again (atype: 'project-brief').`
         : `Have the page written to \`.halvoran/prototype/index.html\` in this worktree, and pass that path as \`file\`. The page
-does not outlive the run, so the prose goes into the idea's body with \`halvoran_update_task\`, as its "## Design
-spec" section. If there is one, REPLACE that section (never stack a second copy).`;
+does not outlive the run, so the prose goes into the idea's body with \`halvoran_update_task\`, as its
+"## Design spec" section. If there is one, REPLACE that section (never stack a second copy).`;
     case 'project-brief':
       return `The document is the whole brief with its flag lines. The approval reads \`THOROUGHNESS\` from it, and every later step
 works from it.`;

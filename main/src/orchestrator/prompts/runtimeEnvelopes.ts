@@ -59,8 +59,8 @@ The text below is written for another runtime. On yours, this holds:
   \`grep\`, and for Glob, pi's pattern-search tool is \`find\`, not \`glob\`.
 - The \`halvoran_*\` MCP tools are NOT available on this runtime. Where the text has you record something with one of them, put
   it at the end of your answer instead, complete and under a heading that names the tool. Never claim that it is recorded.
-- At a human gate, report in your answer that the gate is reached and what there is to decide on, and end your turn: do NOT
-  invent an answer and do NOT proceed past it.`;
+- At a human gate, report in your answer that the gate is reached and what there is to decide on. Then end your turn:
+  do NOT invent an answer and do NOT proceed past it.`;
 
 /** Null sends the prompts of a provider as they are. */
 export const PROVIDER_PROMPT_ENVELOPES: Record<AgentProvider, string | null> = {
