@@ -18,7 +18,8 @@ export type RpcToPage =
 export interface RpcError {
   code: number;
   message: string;
-  data: { code: string; httpStatus: number; path?: string };
+  /** `reason` is the kind of refusal, for errors that have one. */
+  data: { code: string; httpStatus: number; path?: string; reason?: string };
 }
 
 /** A value on its way: as it is, with notes on what JSON cannot carry, or as a text of its own. */

@@ -1,10 +1,11 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { createRpcClient } from '../../renderer/src/rpc';
-import { eventually, recordingLogger } from '../../test/builders';
+import { eventually, insertRow, migratedDatabase, recordingLogger } from '../../test/builders';
 import { appRouter } from './orchestrator/rpc/appRouter';
 import { createContext, type RpcContext } from './orchestrator/rpc/context';
 import { approvalEvents } from './orchestrator/rpc/events';
+import { WorkflowRegistry } from './orchestrator/workflowRegistry';
 import { serveRpc } from './rpcTransport';
 import type { MessageEvent, MessageListener, Messaging } from './shell';
 
@@ -46,6 +47,20 @@ test('an answer and a refusal reach the caller as such', async () => {
   await expect(rpc.config.get.query()).rejects.toMatchObject({
     message: 'configOps not wired into tRPC context',
     data: { code: 'PRECONDITION_FAILED' },
+  });
+});
+
+test('a refusal carries its kind, whatever names stand in its words', async () => {
+  const db = migratedDatabase();
+  insertRow(db, 'workflows', { id: 'wf', project_id: null, name: 'Pages', spec_json: '{}' });
+  insertRow(db, 'workflow_variants', { id: 'v', workflow_id: 'wf', label: 'For pages not found' });
+  insertRow(db, 'workflow_variants', { id: 'w', workflow_id: 'wf', label: 'Other' });
+  const workflowRegistry = new WorkflowRegistry(db, recordingLogger());
+  const { rpc } = serve({ workflowRegistry }).openDocument();
+  const rename = rpc.variants.update.mutate({ variantId: 'w', label: 'For pages not found' });
+  await expect(rename).rejects.toMatchObject({
+    message: "WorkflowRegistry.updateVariant: a variant called 'For pages not found' already exists",
+    data: { code: 'CONFLICT', reason: 'already_exists' },
   });
 });
 

@@ -1,15 +1,17 @@
-/** The typed RPC tree of the main process, over the bridge. */
+/** The typed RPC tree of the main process, over the bridge. The page itself calls it through data/mainProcess.ts. */
 import { createTRPCClient, TRPCClientError, type TRPCLink } from '@trpc/client';
+import type { AnyTRPCRouter } from '@trpc/server';
 import { observable } from '@trpc/server/observable';
 import type { AppRouter } from '../../main/src/orchestrator/rpc/appRouter';
 import type { DesktopRpc } from '../../shared/bridge';
 import { type RpcFromPage, type RpcToPage, rpcTransformer } from '../../shared/rpcWire';
 
+/** Answers as the main process gives them. */
 export function createRpcClient(transport: DesktopRpc) {
   return createTRPCClient<AppRouter>({ links: [bridgeLink(transport)] });
 }
 
-function bridgeLink(transport: DesktopRpc): TRPCLink<AppRouter> {
+export function bridgeLink<Router extends AnyTRPCRouter>(transport: DesktopRpc): TRPCLink<Router> {
   const open = new Map<number, (message: RpcToPage) => void>();
   let lastId = 0;
   const tell = (message: RpcFromPage) => transport.send(message);

@@ -19,6 +19,7 @@ import type {
   DisplayOrder,
   ListedProject,
   NewProject,
+  NewProjectAnswer,
   Project,
   ProjectBranch,
   ProjectUpdate,
@@ -53,7 +54,7 @@ export interface Requests {
   'console:log': (line: PageLogLine) => Promise<void>;
   'halvoran:approveRun': () => Answer;
 
-  'projects:create': (project: NewProject) => Answer<Project>;
+  'projects:create': (project: NewProject) => Promise<NewProjectAnswer>;
   'projects:get-all': () => Answer<ListedProject[]>;
   'projects:update': (projectId: ProjectId, changes: ProjectUpdate) => Answer<Project>;
   'projects:reorder': (order: DisplayOrder<number>[]) => Answer;

@@ -1,4 +1,5 @@
 import type { SolutionThoroughness } from '../utils/thoroughness';
+import type { RequestEnvelope } from './requestEnvelope';
 
 /** A repository that the user has added, as it is stored. */
 export interface Project {
@@ -63,8 +64,8 @@ export interface NewProject {
   initGit?: boolean;
 }
 
-/** Why such a folder was refused. The page then offers to make a repository of it. */
-export const NOT_A_REPOSITORY = 'This folder is not a git repository';
+/** A folder that is no repository can become one, if the person wants that. */
+export type NewProjectAnswer = RequestEnvelope<Project, 'not_a_repository'>;
 
 /** One entry of a new order, for projects and sessions alike. */
 export interface DisplayOrder<Id> {

@@ -61,11 +61,20 @@ export interface GitErrorDetails {
   conflictedFiles?: string[];
 }
 
+/** What stops a landing that a person can do something about. */
+export type LandingObstacle =
+  /** The session and the main branch changed the same lines. */
+  | 'conflict'
+  | 'nothing_to_land'
+  /** The project has files that the landing would write over. */
+  | 'files_in_the_way';
+
 export type GitWriteAnswer<Data = undefined> =
   | Extract<RequestEnvelope<Data>, { success: true }>
   | {
       success: false;
       error: string;
+      reason?: LandingObstacle;
       gitError?: GitErrorDetails;
       /** There was nothing to land. */
       alreadyUpToDate?: true;

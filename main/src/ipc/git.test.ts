@@ -271,6 +271,7 @@ test('work that contradicts the main branch does not land, and leaves everything
   expect(await ops.rebaseToMain({ sessionId })).toEqual({
     success: false,
     error: 'Failed to merge worktree to main',
+    reason: 'conflict',
     needsRebase: true,
     gitError: {
       commands: [expect.stringContaining('rebase')],

@@ -47,7 +47,7 @@ test('a folder becomes a project once it is a repository', async () => {
     [{}, 'This folder is not a git repository'],
   ];
   for (const [given, error] of refusals) {
-    expect(await add(given)).toEqual({ success: false, error: expect.stringContaining(error) });
+    expect(await add(given)).toMatchObject({ success: false, error: expect.stringContaining(error) });
   }
   expect(existsSync(join(path, '.git'))).toBe(false);
 

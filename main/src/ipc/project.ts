@@ -1,13 +1,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 import { z } from 'zod';
-import {
-  type ListedProject,
-  type NewProject,
-  NOT_A_REPOSITORY,
-  type Project,
-} from '../../../shared/types/project';
-import type { RequestEnvelope } from '../../../shared/types/requestEnvelope';
+import type { ListedProject, NewProject, NewProjectAnswer, Project } from '../../../shared/types/project';
 import { isRepositoryRoot } from '../services/git';
 import type { GitStatusManager } from '../services/gitStatusManager';
 import type { Messaging } from '../shell';
@@ -134,7 +128,7 @@ export function registerProjectHandlers(
 async function addProject(
   { databaseService, askAboutTrust }: ProjectHandlerDeps,
   { initGit, ...given }: NewProject,
-): Promise<RequestEnvelope<Project>> {
+): Promise<NewProjectAnswer> {
   const path = resolve(given.path); // without a slash at its end
   if (!statSync(path, { throwIfNoEntry: false })?.isDirectory())
     return refuse(`There is no folder at ${path}`);
@@ -142,7 +136,7 @@ async function addProject(
     return refuse('This folder is a project already');
   }
   if (!(await isRepositoryRoot(path))) {
-    if (!initGit) return refuse(NOT_A_REPOSITORY);
+    if (!initGit) return { ...refuse('This folder is not a git repository'), reason: 'not_a_repository' };
     await beginHistory(path);
   }
   const project = databaseService.createProject(

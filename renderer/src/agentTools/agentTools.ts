@@ -1,8 +1,8 @@
 import { queryOptions } from '@tanstack/react-query';
 import type { AgentProvider } from '../../../shared/agents/providers';
-import { openEnvelope } from '../data/answers';
 import { queries } from '../data/mainProcess';
 import { queryClient } from '../data/queryClient';
+import { requests } from '../data/requests';
 
 /** What an agent's tool is called where people get it, and the command that installs it. */
 export const AGENT_TOOLS: Record<AgentProvider, { name: string; install: string; signIn: string }> = {
@@ -20,7 +20,7 @@ export const AGENT_TOOLS: Record<AgentProvider, { name: string; install: string;
 export const toolQuery = (provider: AgentProvider) =>
   queryOptions({
     queryKey: ['agentTool', provider],
-    queryFn: async () => openEnvelope(await window.desktopApi.providers.detect(provider)),
+    queryFn: () => requests.providers.detect(provider),
   });
 
 /** With `refresh`, git is looked for where the person's shell finds programs now. */

@@ -1,7 +1,8 @@
 import { useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { BugReportResult } from '../../../shared/types/bugReport';
-import { openEnvelope, reasonOf } from '../data/answers';
+import { reasonOf } from '../data/answers';
+import { requests } from '../data/requests';
 import { useDraft } from '../data/useDraft';
 import { showToast } from '../overlays/toastMessages';
 
@@ -22,7 +23,7 @@ export function useBugReport(place: string | null, onSent: () => void) {
     const { diagnostics, log, context } = details.data;
     setSending({ isUnderWay: true });
     try {
-      const answer = await window.desktopApi.bugReport.submit({
+      const answer = await requests.bugReport.submit({
         whatHappened,
         stepsToReproduce,
         expectedBehavior,
@@ -32,7 +33,7 @@ export function useBugReport(place: string | null, onSent: () => void) {
         recentErrors: diagnostics.recentErrors,
         idempotencyKey,
       });
-      showToast({ text: deliveryInWords(openEnvelope<BugReportResult>(answer)) });
+      showToast({ text: deliveryInWords(answer) });
       for (const write of [writeWhatHappened, writeSteps, writeExpected]) write('');
       onSent();
     } catch (error) {
@@ -60,12 +61,11 @@ function useReportDetails(place: string | null) {
   return useQuery({
     queryKey: ['bugReport', place],
     queryFn: async () => {
-      const { bugReport } = window.desktopApi;
       const [preview, context] = await Promise.all([
-        bugReport.getPreview(),
-        place ? bugReport.resolveRun(place) : undefined,
+        requests.bugReport.getPreview(),
+        place ? requests.bugReport.resolveRun(place) : undefined,
       ]);
-      return { ...openEnvelope(preview), context: context && openEnvelope(context) };
+      return { ...preview, context };
     },
     gcTime: 0, // the next report tells of its own moment
   });

@@ -5,11 +5,10 @@ import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import { runtimeSupportsEffort } from '../../../shared/agents/runtimes';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { PermissionMode } from '../../../shared/types/permissionMode';
-import type { RequestEnvelope } from '../../../shared/types/requestEnvelope';
 import type { Session } from '../../../shared/types/session';
 import { Button } from '../components/basics/Button';
-import { openEnvelope } from '../data/answers';
 import { queryClient } from '../data/queryClient';
+import { requests } from '../data/requests';
 import { ChoiceList, type ChoiceListProps } from '../overlays/ChoiceMenu';
 import { attempt } from '../overlays/toastMessages';
 import { AUTO, effortChoices, PERMISSION_CHOICES, usePermissionMode } from '../sessions/agentChoices';
@@ -19,13 +18,11 @@ import { useModels } from '../settings/modelChoices';
 /** Who answers, how hard it thinks and what it may do. They count from the next turn on. */
 export function ChatChoices({ session, panel }: { session: Session; panel: ToolPanel }) {
   const { agentProvider: provider, agentRuntime } = session;
-  const model = useChatSetting(panel.id, 'model', async () =>
-    openEnvelope(await window.desktopApi.claudePanels.getModel(panel.id)),
-  );
+  const model = useChatSetting(panel.id, 'model', () => requests.claudePanels.getModel(panel.id));
   const effort = useChatSetting(
     panel.id,
     'effort',
-    async () => openEnvelope(await window.desktopApi.claudePanels.getEffort(panel.id)) ?? AUTO,
+    async () => (await requests.claudePanels.getEffort(panel.id)) ?? AUTO,
   );
   const models = useModels(provider, model.value ?? AUTO);
   const efforts = runtimeSupportsEffort(agentRuntime) ? effortChoices(provider) : [];
@@ -40,7 +37,7 @@ export function ChatChoices({ session, panel }: { session: Session; panel: ToolP
         shown={model.value && model.value !== AUTO ? `${name} · ${modelName}` : name}
         choices={models}
         value={model.value ?? AUTO}
-        onChange={(id) => model.change(() => window.desktopApi.claudePanels.setModel(panel.id, id))}
+        onChange={(id) => model.change(() => requests.claudePanels.setModel(panel.id, id))}
       />
       {efforts.length > 0 && (
         <Choice
@@ -49,7 +46,7 @@ export function ChatChoices({ session, panel }: { session: Session; panel: ToolP
           choices={efforts}
           value={effort.value ?? AUTO}
           onChange={(id: EffortLevel | typeof AUTO) =>
-            effort.change(() => window.desktopApi.claudePanels.setEffort(panel.id, id === AUTO ? null : id))
+            effort.change(() => requests.claudePanels.setEffort(panel.id, id === AUTO ? null : id))
           }
         />
       )}
@@ -67,9 +64,9 @@ export function ChatChoices({ session, panel }: { session: Session; panel: ToolP
 function useChatSetting<Value>(panelId: string, name: string, read: () => Promise<Value>) {
   const queryKey = ['chatSetting', panelId, name];
   const { data: value } = useQuery({ queryKey, queryFn: read });
-  const change = (write: () => Promise<RequestEnvelope<unknown>>) =>
+  const change = (write: () => Promise<unknown>) =>
     void attempt(async () => {
-      openEnvelope(await write());
+      await write();
       await queryClient.invalidateQueries({ queryKey });
     });
   return { value, change };

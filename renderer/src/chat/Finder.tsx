@@ -4,7 +4,6 @@ import { type KeyboardEvent, useEffect, useState } from 'react';
 import { useActions } from '../actions/keyboard';
 import { Button } from '../components/basics/Button';
 import { Field } from '../components/basics/Field';
-import { openEnvelope } from '../data/answers';
 import { mainProcess } from '../data/mainProcess';
 import type { Row, RowList } from './rows';
 import { transcriptOf } from './useTranscript';
@@ -35,8 +34,7 @@ function OpenFinder({ panelId, rows, list, onClose }: FinderProps & { onClose: (
   const wanted = words.trim();
   const { data: places } = useQuery({
     queryKey: ['found', panelId, wanted],
-    queryFn: async () =>
-      openEnvelope(await mainProcess.sessions.findInTranscript.query({ panelId, words: wanted })),
+    queryFn: () => mainProcess.sessions.findInTranscript.query({ panelId, words: wanted }),
     enabled: wanted !== '',
     gcTime: 0, // the agent goes on talking
   });

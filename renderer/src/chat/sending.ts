@@ -1,7 +1,7 @@
 import type { MessageDelivery } from '../../../shared/types/conversation';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
-import { openEnvelope } from '../data/answers';
+import { requests } from '../data/requests';
 import { readPanels } from '../sessions/panels';
 
 /** Under which the page keeps what the person is writing there. */
@@ -10,14 +10,12 @@ export const draftKeyOf = (panelId: string): string => `chat:${panelId}`;
 /** The agent gets it now or, while it is at work, when its turn is over. Rejects when nobody will read it. */
 export async function sendToChat(panelId: string, text: string): Promise<MessageDelivery> {
   const pendingId = crypto.randomUUID();
-  return openEnvelope(
-    await window.desktopApi.panels.continue(panelId, text, undefined, undefined, pendingId),
-  );
+  return requests.panels.continue(panelId, text, undefined, undefined, pendingId);
 }
 
 /** Ends the turn under way, and begins the next one with this. */
 export async function interruptAndSend({ id, sessionId }: ToolPanel, text: string): Promise<MessageDelivery> {
-  openEnvelope(await window.desktopApi.sessions.stop(sessionId));
+  await requests.sessions.stop(sessionId);
   return sendToChat(id, text);
 }
 
@@ -42,5 +40,5 @@ async function findOrOpenChat(sessionId: string): Promise<string> {
 
 /** A new chat remembers nothing of the others, and works in the same folder. */
 export async function openChat(sessionId: string, title?: string): Promise<ToolPanel> {
-  return openEnvelope(await window.desktopApi.panels.create({ sessionId, type: 'claude', title }));
+  return requests.panels.create({ sessionId, type: 'claude', title });
 }

@@ -1,4 +1,5 @@
 import type { ClipboardEvent } from 'react';
+import { requests } from '../data/requests';
 import { draftOf, useDraft } from '../data/useDraft';
 import { attempt } from '../overlays/toastMessages';
 
@@ -40,7 +41,7 @@ export function useAttachments(draftKey: string, ownerId: string): Attachments {
       if (files.length === 0 && text.length <= LONGEST_PASTE) return;
       event.preventDefault();
       if (files.length > 0) return add([...files]);
-      const saved = async () => [await window.desktopApi.sessions.saveLargeText(ownerId, text)];
+      const saved = async () => [await requests.sessions.saveLargeText(ownerId, text)];
       void attempt(() => append(saved()));
     },
   };
@@ -50,13 +51,14 @@ const toPaths = (stored: string): string[] => stored.split('\n').filter(Boolean)
 
 /** Where the files lie. What lies nowhere, such as a picture from the clipboard, is written down first. */
 async function pathsOf(files: readonly File[], ownerId: string): Promise<string[]> {
-  const { desktopApi } = window;
-  const known = await Promise.all(files.map((file) => desktopApi.getPathOfFile(file).catch(() => undefined)));
+  const known = await Promise.all(
+    files.map((file) => window.desktopApi.getPathOfFile(file).catch(() => undefined)),
+  );
   const homeless = files.filter((_, index) => known[index] === undefined);
   const images = await Promise.all(
     homeless.map(async (file) => ({ name: file.name, type: file.type, dataUrl: await readAsDataUrl(file) })),
   );
-  const written = images.length > 0 ? await desktopApi.sessions.saveImages(ownerId, images) : [];
+  const written = images.length > 0 ? await requests.sessions.saveImages(ownerId, images) : [];
   return known.map((path) => path ?? written.shift()).filter((path) => path !== undefined);
 }
 

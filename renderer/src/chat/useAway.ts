@@ -1,6 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
 import { parseTimestamp } from '../../../shared/utils/timestamps';
-import { openEnvelope } from '../data/answers';
 import { mainProcess } from '../data/mainProcess';
 import { useRecord } from '../data/store';
 import { type Absence, absences } from '../sessions/useSeen';
@@ -15,7 +14,7 @@ export function useAway(sessionId: string): Away | undefined {
   const absence = useRecord(absences, sessionId);
   const { data: entries } = useQuery({
     queryKey: ['summary', sessionId, absence?.until],
-    queryFn: async () => openEnvelope(await mainProcess.sessions.getSummary.query({ sessionId })).entries,
+    queryFn: async () => (await mainProcess.sessions.getSummary.query({ sessionId })).entries,
     enabled: absence !== undefined,
   });
   if (!absence || !entries) return undefined;

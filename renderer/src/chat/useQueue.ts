@@ -1,9 +1,9 @@
 import { queryOptions } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import type { QueuedInput } from '../../../shared/types/conversation';
-import { openEnvelope } from '../data/answers';
 import { fromPush } from '../data/liveFeed';
 import { queryClient } from '../data/queryClient';
+import { requests } from '../data/requests';
 import { useLiveQuery } from '../data/useLiveQuery';
 import { keepQueue } from './keptQueues';
 
@@ -17,7 +17,7 @@ export interface Queue {
 const queueQuery = (panelId: string) =>
   queryOptions({
     queryKey: ['queue', panelId],
-    queryFn: async () => openEnvelope(await window.desktopApi.panels.listQueuedInput(panelId)),
+    queryFn: () => requests.panels.listQueuedInput(panelId),
   });
 
 /** What waits until the agent's turn is over. */
@@ -29,7 +29,7 @@ export function useQueue(panelId: string): Queue {
   }, [panelId, data]);
   const readAgain = async () => void (await queryClient.fetchQuery({ ...query, staleTime: 0 }));
   const remove = async (id: string) => {
-    const { dequeued } = openEnvelope(await window.desktopApi.panels.dequeueInput(panelId, id));
+    const { dequeued } = await requests.panels.dequeueInput(panelId, id);
     await readAgain();
     return dequeued;
   };

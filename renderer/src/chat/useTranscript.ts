@@ -1,5 +1,4 @@
 import { useCallback, useContext, useSyncExternalStore } from 'react';
-import { openEnvelope } from '../data/answers';
 import { stopAll } from '../data/liveFeed';
 import { mainProcess } from '../data/mainProcess';
 import { paints } from '../data/paintSchedule';
@@ -71,7 +70,7 @@ function useListening(panelId: string, what: 'items' | 'writing') {
 }
 
 const sourceOf = (panelId: string): TranscriptSource => ({
-  read: async (before) => openEnvelope(await mainProcess.sessions.getTranscript.query({ panelId, before })),
+  read: (before) => mainProcess.sessions.getTranscript.query({ panelId, before }),
   follow: ({ onOutput, onPrompt }) => {
     const { sessions, panels } = window.desktopApi;
     return stopAll([

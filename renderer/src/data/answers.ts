@@ -1,16 +1,32 @@
+import { TRPCClientError } from '@trpc/client';
 import { parseAgentProviderDisabled } from '../../../shared/agents/providerGuard';
-import type { RequestEnvelope } from '../../../shared/types/requestEnvelope';
+import { type Refused, RefusedRequest } from './openAnswer';
 import { refusalInWords } from './refusals';
-
-/** What a request channel answered. A refusal becomes an error with its sentence. */
-export function openEnvelope<Data>(answer: RequestEnvelope<Data>): Data {
-  if (!answer.success) throw new Error(answer.error);
-  return answer.data as Data;
-}
 
 /** One sentence for the person, from whatever was thrown. */
 export function reasonOf(error: unknown): string {
   const message = error instanceof Error ? error.message : '';
-  const spoken = refusalInWords(message) ?? parseAgentProviderDisabled(message)?.message ?? message;
-  return spoken || 'The application did not say why.';
+  return sentenceOf(error, message) || 'The application did not say why.';
+}
+
+function sentenceOf(error: unknown, message: string): string {
+  const refused = refusedRequest(error);
+  // What comes as an answer is written for the person; only a bare code needs our words.
+  const kind = refused ? !message && refused.reason : kindOfRpcError(error);
+  const known = kind ? refusalInWords(kind, message) : undefined;
+  return known ?? parseAgentProviderDisabled(message)?.message ?? message;
+}
+
+/** All that a refused request was answered with, for callers who know which one they made. */
+export function refusalOf<Answer>(error: unknown): Refused<Answer> | undefined {
+  return refusedRequest(error)?.answer as Refused<Answer> | undefined;
+}
+
+function refusedRequest(error: unknown): RefusedRequest | undefined {
+  const origin = error instanceof TRPCClientError ? error.cause : error;
+  return origin instanceof RefusedRequest ? origin : undefined;
+}
+
+function kindOfRpcError(error: unknown): string | undefined {
+  return error instanceof TRPCClientError ? (error.data?.reason as string | undefined) : undefined;
 }

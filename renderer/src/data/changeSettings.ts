@@ -1,6 +1,5 @@
 import type { AppConfig } from '../../../shared/types/config';
 import type { RunTypeDefaultChange } from '../../../shared/types/sessionDefaults';
-import { openEnvelope } from './answers';
 import { mainProcess, queries } from './mainProcess';
 import { queryClient } from './queryClient';
 
@@ -14,13 +13,12 @@ export async function changeSettings(change: (now: AppConfig) => Partial<AppConf
   await queryClient.ensureQueryData(settingsQuery);
   await queryClient.cancelQueries(settingsQuery); // its answer may be older than this change
   const { queryKey } = settingsQuery;
-  const known = queryClient.getQueryData(queryKey);
-  const now = known?.success && known.data;
+  const now = queryClient.getQueryData(queryKey);
   if (!now) throw new Error('The settings could not be read.');
   const changes = change(now);
-  queryClient.setQueryData(queryKey, { success: true, data: { ...now, ...changes } });
+  queryClient.setQueryData(queryKey, { ...now, ...changes });
   try {
-    openEnvelope(await mainProcess.config.update.mutate(changes));
+    await mainProcess.config.update.mutate(changes);
   } finally {
     void queryClient.invalidateQueries(settingsQuery);
   }
@@ -32,6 +30,6 @@ export async function changeLaunchDefaults(
   value: Extract<RunTypeDefaultChange, { kind: 'merge' }>['value'],
 ): Promise<void> {
   const op = { kind: 'merge', value } as const;
-  openEnvelope(await mainProcess.config.applyRunTypeDefault.mutate({ key: runTypeKey, op }));
+  await mainProcess.config.applyRunTypeDefault.mutate({ key: runTypeKey, op });
   await queryClient.invalidateQueries(settingsQuery);
 }

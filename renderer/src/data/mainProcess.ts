@@ -1,16 +1,17 @@
+import { createTRPCClient } from '@trpc/client';
 import { createTRPCOptionsProxy } from '@trpc/tanstack-react-query';
-import type { AppRouter } from '../../../main/src/orchestrator/rpc/appRouter';
-import { createRpcClient } from '../rpc';
+import { bridgeLink } from '../rpc';
 import type { Subscribe } from './liveFeed';
+import { type OpenedRouter, openingLink } from './openingLink';
 import { queryClient } from './queryClient';
 
-const client = createRpcClient(window.desktopRpc);
+const client = createTRPCClient<OpenedRouter>({ links: [openingLink, bridgeLink(window.desktopRpc)] });
 
-/** Calls and subscriptions: `mainProcess.tasks.create.mutate(…)`. */
+/** Calls and subscriptions: `mainProcess.tasks.create.mutate(…)`. Each call answers its data, or rejects. */
 export const mainProcess = client.halvoran;
 
 /** The same as options for `useQuery`, `useMutation` and `useLiveQuery`: `queries.tasks.list.queryOptions(…)`. */
-export const queries = createTRPCOptionsProxy<AppRouter>({ client, queryClient }).halvoran;
+export const queries = createTRPCOptionsProxy<OpenedRouter>({ client, queryClient }).halvoran;
 
 interface Subscribable {
   subscribe: (...args: never[]) => unknown;

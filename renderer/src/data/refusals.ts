@@ -1,9 +1,11 @@
-import type { TaskChangeErrorCode } from '../../../shared/types/backlog';
+import type { RefusalReason } from '../../../main/src/orchestrator/rpc/refusalReasons';
+import type { NoOpReason } from '../../../shared/types/noOp';
 
-type InboxCode = 'invalid_status' | 'invalid_payload' | 'invalid_entity';
+/** For refusals whose own message is written for the person. */
+const ITS_OWN_WORDS = null;
 
-/** What the backlog and the inbox refuse, as a person understands it. */
-const SENTENCES: Record<TaskChangeErrorCode | InboxCode, string> = {
+/** What each kind of refusal means to a person. */
+const SENTENCES: Record<RefusalReason, string | null> = {
   not_found: 'It is no longer there.',
   concurrency: 'It was changed meanwhile. Look at it again.',
   invalid_parent: 'It cannot stand under that epic.',
@@ -19,24 +21,60 @@ const SENTENCES: Record<TaskChangeErrorCode | InboxCode, string> = {
   experiment_sweep_failed: 'Not everything of the experiment could be cleared away.',
   remote_only: 'Only another of your computers may do that.',
   ref_conflict: 'Another one already has this number.',
+
   invalid_status: 'It was settled meanwhile.',
   invalid_payload: 'That does not answer what was asked.',
   invalid_entity: 'What it speaks of is no longer there.',
+
+  has_runs: 'Runs hang on it, so it has to stay. You can put it away.',
+  already_exists: 'Another one is called that already.',
+  reserved: 'It comes with Halvoran and has to stay.',
+  not_built_in: 'Only the workflows that come with Halvoran can do that.',
+  invalid_workflow: ITS_OWN_WORDS,
+
+  empty_description: ITS_OWN_WORDS,
+  empty_tools: ITS_OWN_WORDS,
+  forbidden_tool: ITS_OWN_WORDS,
+  invalid_mcp: ITS_OWN_WORDS,
+  forbidden_writer_call: ITS_OWN_WORDS,
+  frontmatter_in_body: ITS_OWN_WORDS,
+  invalid_model: ITS_OWN_WORDS,
+  invalid_runtime: ITS_OWN_WORDS,
+  invalid_key: ITS_OWN_WORDS,
+  reserved_key: ITS_OWN_WORDS,
+  duplicate_key: ITS_OWN_WORDS,
+  version_conflict: ITS_OWN_WORDS,
 };
 
-/** What the main process says about workflows and their variants is told apart by words in it. */
-const ABOUT_WORKFLOWS: readonly (readonly [words: string, sentence: string])[] = [
-  ['not found', 'It is no longer there.'],
-  ['run history', 'Runs hang on it, so it has to stay. You can put it away.'],
-  ['already exists', 'Another one is called that already.'],
-];
-
-/** The message of a refusal begins with its code, which says more to us than to a person. */
-export function refusalInWords(message: string): string | undefined {
-  if (message.startsWith('WorkflowRegistry.')) {
-    return ABOUT_WORKFLOWS.find(([words]) => message.includes(words))?.[1];
-  }
-  const [, code = '', rest] = /^([a-z]+(?:_[a-z]+)*): (.*)/s.exec(message) ?? [];
-  if (Object.hasOwn(SENTENCES, code)) return SENTENCES[code as keyof typeof SENTENCES];
-  return code.includes('_') ? rest : undefined;
+/** Undefined for a kind that is none of ours, such as that of a failed file access. */
+export function refusalInWords(reason: string, message: string): string | undefined {
+  if (!Object.hasOwn(SENTENCES, reason)) return undefined;
+  // In front of its own words stands the code or the operation, which says more to us than to a person.
+  return SENTENCES[reason as RefusalReason] ?? message.replace(/^\S+: /, '');
 }
+
+/** Why nothing happened, for an answer with `noOp`. */
+export const NO_OP_SENTENCES: Record<NoOpReason, string> = {
+  not_found: 'It is no longer there.',
+  race: 'The run went on meanwhile. Look at it again.',
+  terminal: 'The run is over.',
+  blocked: 'The run waits for an answer of yours first.',
+  execute_failed: 'The agent could not be started.',
+  fanout_settled: 'All tasks of that step are done already.',
+  integrated: 'The work on this task is part of the branch already.',
+  no_batch: 'The run works on no sprint.',
+  no_chain: 'The tasks of this run have no steps of their own.',
+  no_session: 'Its agent has left nothing from which it could go on.',
+  no_target_step: 'There is no step to go on from.',
+  not_idle: 'The agent is still at work.',
+  not_live: 'The run does not stand open any more.',
+  not_pausable: 'The run cannot be paused now.',
+  not_programmatic: 'An agent leads this run, so its steps cannot be chosen from outside.',
+  not_retryable: 'Only a run that stopped can be tried again.',
+  not_rewindable: 'The run cannot go back now.',
+  not_sdk: 'The run works in a terminal. Stop it there.',
+  not_switchable: 'The run cannot be handed over now.',
+  target_not_prior: 'A run can only go back to an earlier step.',
+  task_not_found: 'The task is no longer part of the run.',
+  unknown_step: 'The run has no such step.',
+};

@@ -1,9 +1,8 @@
 import { useQuery } from '@tanstack/react-query';
 import type { AppConfig } from '../../../shared/types/config';
-import { openEnvelope } from './answers';
 import { queries } from './mainProcess';
 
 /** The person's settings, once they are read. Whoever changes one invalidates `queries.config.get`. */
 export function useSettings(): AppConfig | undefined {
-  return useQuery({ ...queries.config.get.queryOptions(), select: openEnvelope<AppConfig> }).data;
+  return useQuery(queries.config.get.queryOptions()).data;
 }

@@ -1,9 +1,9 @@
-import type { AppConfig } from '../../../shared/types/config';
-import { NOT_A_REPOSITORY } from '../../../shared/types/project';
+import type { NewProjectAnswer } from '../../../shared/types/project';
 import { nameInPath } from '../components/words';
-import { openEnvelope } from '../data/answers';
+import { refusalOf } from '../data/answers';
 import { queries } from '../data/mainProcess';
 import { queryClient } from '../data/queryClient';
+import { requests } from '../data/requests';
 import { Value } from '../data/store';
 import { openProject, readProjects, readProjectsAgain } from './projects';
 
@@ -12,8 +12,7 @@ export const folderInQuestion = new Value<string | undefined>(undefined);
 
 /** Lets the person choose a folder, and opens it as a project. */
 export async function addProject(): Promise<void> {
-  const chosen = await window.desktopApi.dialogs.openDirectory({ title: 'Choose a repository' });
-  const path = openEnvelope(chosen);
+  const path = await requests.dialogs.openDirectory({ title: 'Choose a repository' });
   if (path) await addFolder(path);
 }
 
@@ -21,17 +20,18 @@ export async function addProject(): Promise<void> {
 export async function addFolder(path: string, initGit = false): Promise<void> {
   const known = (await readProjects()).find((project) => project.path === path);
   if (known) return openProject(known.id);
-  const settings = openEnvelope<AppConfig>(
-    await queryClient.ensureQueryData(queries.config.get.queryOptions()),
-  );
-  const answer = await window.desktopApi.projects.create({
-    name: nameInPath(path),
-    path,
-    initGit,
-    defaultPermissionMode: settings.defaultPermissionMode === 'ignore' ? 'ignore' : 'approve',
-  });
-  if (!answer.success && answer.error === NOT_A_REPOSITORY) return folderInQuestion.set(path);
-  const project = openEnvelope(answer);
-  await readProjectsAgain();
-  if (project) openProject(project.id);
+  const settings = await queryClient.ensureQueryData(queries.config.get.queryOptions());
+  try {
+    const project = await requests.projects.create({
+      name: nameInPath(path),
+      path,
+      initGit,
+      defaultPermissionMode: settings.defaultPermissionMode === 'ignore' ? 'ignore' : 'approve',
+    });
+    await readProjectsAgain();
+    openProject(project.id);
+  } catch (error) {
+    if (refusalOf<NewProjectAnswer>(error)?.reason !== 'not_a_repository') throw error;
+    folderInQuestion.set(path);
+  }
 }

@@ -1,16 +1,16 @@
 import { queryOptions, useQuery } from '@tanstack/react-query';
 import { z } from 'zod';
 import type { ListedProject } from '../../../shared/types/project';
-import { openEnvelope } from '../data/answers';
 import { queryClient } from '../data/queryClient';
 import { remembered } from '../data/remembered';
+import { requests } from '../data/requests';
 import { useValue } from '../data/store';
 import { journey } from '../frame/journey';
 import type { Place } from '../frame/place';
 
 const projectsQuery = queryOptions({
   queryKey: ['projects'],
-  queryFn: async () => openEnvelope(await window.desktopApi.projects.getAll()),
+  queryFn: () => requests.projects.getAll(),
 });
 
 const chosenProjectId = remembered('project', z.int().nullable(), null);

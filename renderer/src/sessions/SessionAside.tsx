@@ -8,7 +8,6 @@ import { transcriptOf, useTranscript } from '../chat/useTranscript';
 import { Counts } from '../components/basics/Counts';
 import { Line } from '../components/basics/Line';
 import { counted } from '../components/words';
-import { openEnvelope } from '../data/answers';
 import { mainProcess } from '../data/mainProcess';
 import { ArrangementContext } from '../frame/ArrangementContext';
 import type { Place } from '../frame/place';
@@ -106,7 +105,7 @@ function Cost({ session }: { session: Session }) {
   const sessionId = session.id;
   const { data } = useQuery({
     queryKey: ['statistics', sessionId, session.status],
-    queryFn: async () => openEnvelope(await mainProcess.sessions.getStatistics.query({ sessionId })),
+    queryFn: () => mainProcess.sessions.getStatistics.query({ sessionId }),
     refetchInterval: isBusy(session) && READ_AGAIN_MS,
     placeholderData: (before) => before,
   });

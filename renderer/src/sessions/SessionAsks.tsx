@@ -6,8 +6,8 @@ import type { QuickSessionRow } from '../../../shared/types/sessionSummary';
 import type { Ask } from '../asks/ask';
 import { useAskSource } from '../asks/useAsks';
 import { sendToSession } from '../chat/sending';
-import { openEnvelope } from '../data/answers';
 import { mainProcess } from '../data/mainProcess';
+import { requests } from '../data/requests';
 import { useLiveQuery } from '../data/useLiveQuery';
 import { announce } from '../frame/announcements';
 import { failureInWords } from './failure';
@@ -17,7 +17,7 @@ import { CHAT_TAB } from './tabs';
 
 const boardQuery = queryOptions({
   queryKey: ['quickSessions'],
-  queryFn: async () => openEnvelope(await mainProcess.sessions.listQuick.query({})),
+  queryFn: () => mainProcess.sessions.listQuick.query({}),
 });
 
 /** What resting sessions want of the person: an answer that the agent asked for in passing, or help after a failure. */
@@ -57,10 +57,8 @@ const questionAsk = (session: Session, { idleSince }: QuickSessionRow, question:
     { label: 'Answer', given: 'Answered', words: 'open' },
     { label: 'Not now', given: 'Put aside' },
   ],
-  reply: async ({ words }) =>
-    words
-      ? sendToSession(session, words)
-      : openEnvelope(await mainProcess.sessions.dismissAsk.mutate({ sessionId: session.id })),
+  reply: ({ words }) =>
+    words ? sendToSession(session, words) : mainProcess.sessions.dismissAsk.mutate({ sessionId: session.id }),
 });
 
 const failureAsk = (session: Session): Ask => ({
@@ -76,10 +74,8 @@ const failureAsk = (session: Session): Ask => ({
     { label: 'Try again', given: 'Trying again' },
     { label: 'Leave it', given: 'Left as it is' },
   ],
-  reply: async ({ numbers: [number] }) =>
-    number === 1
-      ? sendToSession(session, 'Go on where you stopped.')
-      : openEnvelope(await window.desktopApi.sessions.stop(session.id)),
+  reply: ({ numbers: [number] }) =>
+    number === 1 ? sendToSession(session, 'Go on where you stopped.') : requests.sessions.stop(session.id),
 });
 
 /** Read out once, when a turn is over; what streams in before that is not. */

@@ -2,7 +2,6 @@ import { useQuery } from '@tanstack/react-query';
 import type { Session } from '../../../shared/types/session';
 import { Confirmation } from '../components/asks/Confirmation';
 import { Choice } from '../components/basics/Choice';
-import { openEnvelope } from '../data/answers';
 import { mainProcess, queries } from '../data/mainProcess';
 import { useValue } from '../data/store';
 import { Dialog } from '../overlays/Dialog';
@@ -56,17 +55,9 @@ function Tools({ session }: { session: Session }) {
   const pluginIds = enabledPlugins ?? plugins.filter(({ enabled }) => enabled).map(({ id }) => id);
 
   const setServers = (disabled: string[]) =>
-    attempt(async () =>
-      openEnvelope(
-        await mainProcess.sessions.updateSessionMcps.mutate({ sessionId, disabledMcpServers: disabled }),
-      ),
-    );
+    attempt(() => mainProcess.sessions.updateSessionMcps.mutate({ sessionId, disabledMcpServers: disabled }));
   const setPlugins = (enabled: string[]) =>
-    attempt(async () =>
-      openEnvelope(
-        await mainProcess.sessions.updateSessionPlugins.mutate({ sessionId, enabledPlugins: enabled }),
-      ),
-    );
+    attempt(() => mainProcess.sessions.updateSessionPlugins.mutate({ sessionId, enabledPlugins: enabled }));
   return (
     <div className="dialog-body">
       <fieldset>
@@ -122,9 +113,7 @@ const without = (names: readonly string[], name: string, isWithout: boolean): st
 function Restore({ session }: { session: Session }) {
   const restore = () => {
     close();
-    void attempt(async () =>
-      openEnvelope(await mainProcess.workspaceFiles.gitRestore.mutate({ sessionId: session.id })),
-    );
+    void attempt(() => mainProcess.workspaceFiles.gitRestore.mutate({ sessionId: session.id }));
   };
   return (
     <div className="dialog-body">

@@ -10,6 +10,7 @@ import { firstChat } from '../chat/sending';
 import { Tabs } from '../components/basics/Tabs';
 import { Placeholder } from '../components/states/Placeholder';
 import { Quiet } from '../components/states/Quiet';
+import { requests } from '../data/requests';
 import { PaceContext } from '../data/store';
 import { goTo } from '../frame/journey';
 import type { Place } from '../frame/place';
@@ -62,7 +63,7 @@ function OpenSession({ session, place }: { session: Session; place: Place }) {
   const goToTab = (tab: string) => {
     goTo({ view: 'session', item: session.id, tab });
     if (tabs.some((candidate) => candidate.id === tab && 'panel' in candidate)) {
-      void window.desktopApi.panels.setActive(session.id, tab);
+      void requests.panels.setActive(session.id, tab);
     }
   };
   const review = reviewAction(session);

@@ -8,8 +8,8 @@ import {
   type PermissionMode,
 } from '../../../shared/types/permissionMode';
 import type { Session } from '../../../shared/types/session';
-import { openEnvelope } from '../data/answers';
 import { fromSubscription, mainProcess, queries } from '../data/mainProcess';
+import { requests } from '../data/requests';
 import { useLiveQuery } from '../data/useLiveQuery';
 import { useSettings } from '../data/useSettings';
 import type { MenuChoice } from '../overlays/ChoiceMenu';
@@ -63,7 +63,7 @@ export function effortChoices(provider: AgentProvider): readonly MenuChoice<Effo
 export function useModelChoices(provider: AgentProvider): readonly MenuChoice<string>[] {
   const { data: models } = useQuery({
     queryKey: ['models', provider],
-    queryFn: async () => openEnvelope(await window.desktopApi.models.getCatalog(provider)).models,
+    queryFn: async () => (await requests.models.getCatalog(provider)).models,
     staleTime: 60_000,
   });
   const whyWithdrawn = useWithdrawnModels();

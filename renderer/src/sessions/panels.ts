@@ -1,8 +1,8 @@
 import { queryOptions } from '@tanstack/react-query';
 import type { ToolPanel } from '../../../shared/types/panels';
-import { openEnvelope } from '../data/answers';
 import { fromPush } from '../data/liveFeed';
 import { queryClient } from '../data/queryClient';
+import { requests } from '../data/requests';
 import { useLiveQuery } from '../data/useLiveQuery';
 
 type Change = { shown: ToolPanel } | { deletedId: string };
@@ -10,7 +10,7 @@ type Change = { shown: ToolPanel } | { deletedId: string };
 const panelsQuery = (sessionId: string) =>
   queryOptions({
     queryKey: ['panels', sessionId],
-    queryFn: async () => openEnvelope(await window.desktopApi.panels.list(sessionId)),
+    queryFn: () => requests.panels.list(sessionId),
   });
 
 /** The tabs that a session keeps: its chats, terminals and logs. */

@@ -16,7 +16,7 @@ import type { ListedProject } from '../../../shared/types/project';
 import type { Session } from '../../../shared/types/session';
 import type { Action } from '../actions/action';
 import { openChat } from '../chat/sending';
-import { openEnvelope } from '../data/answers';
+import { requests } from '../data/requests';
 import { Value } from '../data/store';
 import { goTo } from '../frame/journey';
 import { attempt } from '../overlays/toastMessages';
@@ -43,14 +43,12 @@ export const tabActions = (session: Session): Action[] => [
     keys: 'addTerminal',
     icon: SquareTerminal,
     run: () =>
-      openNew(session, async () =>
-        openEnvelope(
-          await window.desktopApi.panels.create({
-            sessionId: session.id,
-            type: 'terminal',
-            initialState: { cwd: session.worktreePath },
-          }),
-        ),
+      openNew(session, () =>
+        requests.panels.create({
+          sessionId: session.id,
+          type: 'terminal',
+          initialState: { cwd: session.worktreePath },
+        }),
       ),
   },
 ];
@@ -65,7 +63,7 @@ export function runScriptAction({ id, name, run_script }: ListedProject): Action
       run_script?.trim() ? undefined : 'It has no run script yet. Settings have a place for it.',
     run: () =>
       attempt(async () => {
-        const { sessionId, id: tab } = openEnvelope(await window.desktopApi.projects.runScript(id));
+        const { sessionId, id: tab } = await requests.projects.runScript(id);
         goTo({ view: 'session', item: sessionId, tab });
       }),
   };
@@ -107,7 +105,7 @@ export function sessionActions(
             id: 'session.closeTab',
             label: `Close “${open.title}”`,
             icon: X,
-            run: () => attempt(async () => openEnvelope(await window.desktopApi.panels.delete(open.id))),
+            run: () => attempt(() => requests.panels.delete(open.id)),
           },
         ]
       : []),

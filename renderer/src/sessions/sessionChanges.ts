@@ -1,8 +1,9 @@
 /** What the person does with a session as a whole. Each tells by itself when it could not be done. */
+
 import type { PermissionMode } from '../../../shared/types/permissionMode';
 import type { Session } from '../../../shared/types/session';
-import { openEnvelope } from '../data/answers';
 import { mainProcess } from '../data/mainProcess';
+import { requests } from '../data/requests';
 import { Value } from '../data/store';
 import { goTo, journey, leave } from '../frame/journey';
 import { attempt, showToast } from '../overlays/toastMessages';
@@ -12,19 +13,18 @@ import { gitStatusOf } from './gitStatus';
 const { sessions } = mainProcess;
 
 export const toggleFavourite = ({ id: sessionId }: Session) =>
-  attempt(async () => openEnvelope(await sessions.toggleFavorite.mutate({ sessionId })));
+  attempt(() => sessions.toggleFavorite.mutate({ sessionId }));
 
 export const setPermissionMode = (sessionId: string, mode: PermissionMode) =>
-  attempt(async () => openEnvelope(await sessions.updateAgentPermissionMode.mutate({ sessionId, mode })));
+  attempt(() => sessions.updateAgentPermissionMode.mutate({ sessionId, mode }));
 
 export const markViewed = (sessionId: string) => sessions.markViewed.mutate({ sessionId });
 
-export const stopSession = ({ id }: Session) =>
-  attempt(async () => openEnvelope(await window.desktopApi.sessions.stop(id)));
+export const stopSession = ({ id }: Session) => attempt(() => requests.sessions.stop(id));
 
 /** Rejects instead, so that the name can be mended where it was typed. */
-export const renameSession = async ({ id: sessionId }: Pick<Session, 'id'>, newName: string) =>
-  openEnvelope(await sessions.rename.mutate({ sessionId, newName }));
+export const renameSession = ({ id: sessionId }: Pick<Session, 'id'>, newName: string) =>
+  sessions.rename.mutate({ sessionId, newName });
 
 /** They are still there, and are about to go. */
 export const leavingSessions = new Value<ReadonlySet<string>>(new Set());
@@ -46,7 +46,7 @@ export function dismissSession(session: Session): void {
     settle: () =>
       attempt(async () => {
         try {
-          openEnvelope(await window.desktopApi.sessions.delete(id));
+          await requests.sessions.delete(id);
         } finally {
           stay();
         }

@@ -1,6 +1,5 @@
 import { queryOptions, useQuery } from '@tanstack/react-query';
 import type { Session } from '../../../shared/types/session';
-import { openEnvelope } from '../data/answers';
 import { fromPush } from '../data/liveFeed';
 import { mainProcess } from '../data/mainProcess';
 import { queryClient } from '../data/queryClient';
@@ -16,18 +15,17 @@ export const sessionsQuery = queryOptions({
 
 /** The sessions in the projects' own checkouts are not listed, but one can come back to them. */
 async function readSessions(): Promise<Session[]> {
-  const listed = openEnvelope(await mainProcess.sessions.getAll.query());
+  const listed = await mainProcess.sessions.getAll.query();
   const { current, before } = journey.get();
   const visited = new Set(
     [current, ...before].flatMap((place) => (place?.view === 'session' && place.item) || []),
   );
   for (const { id } of listed) visited.delete(id);
   const others = await Promise.all(
-    [...visited].map((sessionId) => mainProcess.sessions.get.query({ sessionId })),
+    // One that is gone does not answer.
+    [...visited].map((sessionId) => mainProcess.sessions.get.query({ sessionId }).catch(() => [])),
   );
-  const inCheckouts = others
-    .flatMap((answer) => (answer.success && answer.data) || [])
-    .filter(({ isMainRepo, archived }) => isMainRepo && !archived);
+  const inCheckouts = others.flat().filter(({ isMainRepo, archived }) => isMainRepo && !archived);
   return [...listed, ...inCheckouts];
 }
 

@@ -1,6 +1,7 @@
 import { useContext, useEffect, useSyncExternalStore } from 'react';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
+import { requests } from '../data/requests';
 import { PaceContext, Records } from '../data/store';
 import { markViewed } from './sessionChanges';
 
@@ -38,7 +39,7 @@ export function useSeen({ id, status, lastViewedAt }: Session, open: ToolPanel |
   const panelId = open?.id;
   const hasNews = open?.state.customState.hasUnviewedContent === true;
   useEffect(() => {
-    if (isSeen && hasNews && panelId) void window.desktopApi.panels.clearUnviewedContent(panelId);
+    if (isSeen && hasNews && panelId) void requests.panels.clearUnviewedContent(panelId);
   }, [isSeen, hasNews, panelId]);
 }
 

@@ -1,6 +1,5 @@
 /** Where new work begins: a sentence, an agent, Enter. */
 import { PenLine, Zap } from 'lucide-react';
-import { openEnvelope } from '../data/answers';
 import { queries } from '../data/mainProcess';
 import { queryClient } from '../data/queryClient';
 import type { Feature } from '../features';
@@ -18,7 +17,7 @@ const open = () => isStarting.set(true);
 async function startAtOnce(): Promise<void> {
   const project = await readCurrentProject();
   if (!project) return open(); // it says what is missing
-  const settings = openEnvelope(await queryClient.ensureQueryData(queries.config.get.queryOptions()));
+  const settings = await queryClient.ensureQueryData(queries.config.get.queryOptions());
   goTo({
     view: 'session',
     item: await startSession({ ...usualChoices(settings), projectId: project.id }, ''),

@@ -3,7 +3,8 @@ import { type AgentRuntime, providerForRuntime, RUNTIME_CAPABILITIES } from '../
 import type { PermissionMode } from '../../../shared/types/permissionMode';
 import type { QuickSession } from '../../../shared/types/quickSession';
 import { firstChat, sendToChat } from '../chat/sending';
-import { openEnvelope } from '../data/answers';
+import { requests } from '../data/requests';
+import { attempt } from '../overlays/toastMessages';
 import { AUTO } from '../sessions/agentChoices';
 import { renameSession } from '../sessions/sessionChanges';
 import { branchNameOf, titleOf } from './sessionName';
@@ -30,11 +31,10 @@ export async function startSession(start: SessionStart, prompt: string): Promise
   try {
     await renameSession({ id: sessionId }, title);
     const panelId = session.claudePanelId ?? (await firstChat(sessionId));
-    if (start.effort !== AUTO)
-      openEnvelope(await window.desktopApi.claudePanels.setEffort(panelId, start.effort));
+    if (start.effort !== AUTO) await requests.claudePanels.setEffort(panelId, start.effort);
     await sendToChat(panelId, prompt);
   } catch (error) {
-    await window.desktopApi.sessions.delete(sessionId); // or every try would leave one behind
+    await attempt(() => requests.sessions.delete(sessionId)); // or every try would leave one behind
     throw error;
   }
   return sessionId;
@@ -43,23 +43,21 @@ export async function startSession(start: SessionStart, prompt: string): Promise
 async function createSession(start: SessionStart, title: string): Promise<QuickSession> {
   const { projectId, runtime, model, effort, permissionMode, place } = start;
   const [worktreeMode, baseBranch] = splitPlace(place);
-  return openEnvelope(
-    await window.desktopApi.sessions.createQuick({
-      projectId,
-      branchName: branchNameOf(title) || undefined,
-      baseBranch,
-      worktreeMode,
-      agentProvider: providerForRuntime(runtime),
-      agentRuntime: runtime,
-      substrate: RUNTIME_CAPABILITIES[runtime].isTerminal ? 'interactive' : 'sdk',
-      agentModel: model === AUTO ? undefined : model,
-      agentPermissionMode: permissionMode,
-      claudeConfig: {
-        ...(model !== AUTO && { model }),
-        ...(effort !== AUTO && { reasoningEffort: effort }),
-      },
-    }),
-  );
+  return requests.sessions.createQuick({
+    projectId,
+    branchName: branchNameOf(title) || undefined,
+    baseBranch,
+    worktreeMode,
+    agentProvider: providerForRuntime(runtime),
+    agentRuntime: runtime,
+    substrate: RUNTIME_CAPABILITIES[runtime].isTerminal ? 'interactive' : 'sdk',
+    agentModel: model === AUTO ? undefined : model,
+    agentPermissionMode: permissionMode,
+    claudeConfig: {
+      ...(model !== AUTO && { model }),
+      ...(effort !== AUTO && { reasoningEffort: effort }),
+    },
+  });
 }
 
 function splitPlace(place: Workplace): ['worktree' | 'in-place', string | undefined] {

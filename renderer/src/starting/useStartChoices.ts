@@ -21,7 +21,8 @@ import {
   runTypeDefault,
 } from '../../../shared/types/sessionDefaults';
 import { toolQuery } from '../agentTools/agentTools';
-import { openEnvelope, reasonOf } from '../data/answers';
+import { reasonOf } from '../data/answers';
+import { requests } from '../data/requests';
 import { useSettings } from '../data/useSettings';
 import type { MenuChoice } from '../overlays/ChoiceMenu';
 import { AUTO } from '../sessions/agentChoices';
@@ -107,7 +108,7 @@ function useAgentObstacles(): Partial<Record<AgentProvider, string>> {
 export function useWorkplaces(projectId: number | undefined): readonly MenuChoice<Workplace>[] {
   const { data: branches = [] } = useQuery({
     queryKey: ['branches', projectId],
-    queryFn: async () => openEnvelope(await window.desktopApi.projects.listBranches(projectId ?? 0)),
+    queryFn: () => requests.projects.listBranches(projectId ?? 0),
     enabled: projectId !== undefined,
   });
   return [

@@ -5,7 +5,7 @@ import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
 import { Button } from '../components/basics/Button';
 import { Quiet } from '../components/states/Quiet';
-import { openEnvelope } from '../data/answers';
+import { requests } from '../data/requests';
 import { Sheet } from '../frame/Sheet';
 import { attempt } from '../overlays/toastMessages';
 import { TerminalScreen } from './TerminalScreen';
@@ -23,13 +23,12 @@ export function AgentTerminalSheet({ session, panel, head }: AgentTerminalProps)
   const source = useMemo(() => agentTerminalOf(panel.id), [panel.id]);
   const { data: terminal, refetch } = useQuery({
     queryKey: ['agentTerminal', panel.id, session.status],
-    queryFn: async () =>
-      openEnvelope(await window.desktopApi.sessions.getInteractiveResumeState(session.id, panel.id)),
+    queryFn: () => requests.sessions.getInteractiveResumeState(session.id, panel.id),
     placeholderData: (before) => before,
   });
   const open = () =>
     attempt(async () => {
-      openEnvelope(await window.desktopApi.sessions.resumeInteractive(session.id, panel.id));
+      await requests.sessions.resumeInteractive(session.id, panel.id);
       for (let looks = 0; looks < 20; looks++) {
         if ((await refetch()).data?.replRunning) return;
         await new Promise((resolve) => setTimeout(resolve, 250));

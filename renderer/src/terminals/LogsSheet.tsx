@@ -8,7 +8,7 @@ import { Button } from '../components/basics/Button';
 import { Mark } from '../components/basics/Mark';
 import { Segments } from '../components/basics/Segments';
 import { classes } from '../components/classes';
-import { openEnvelope } from '../data/answers';
+import { requests } from '../data/requests';
 import { Sheet } from '../frame/Sheet';
 import { attempt } from '../overlays/toastMessages';
 import type { LogLine } from './logLines';
@@ -26,7 +26,7 @@ export function LogsSheet({ session, panel }: { session: Session; panel: ToolPan
   const [filter, setFilter] = useState<'all' | 'problems'>('all');
   const [selected, setSelected] = useState('');
   const problems = lines.filter(({ isProblem }) => isProblem);
-  const { projects } = window.desktopApi;
+  const { projects } = requests;
   return (
     <Sheet
       head={
@@ -57,9 +57,7 @@ export function LogsSheet({ session, panel }: { session: Session; panel: ToolPan
             <Button
               isSmall
               icon={Square}
-              onClick={() =>
-                void attempt(async () => openEnvelope(await projects.stopScript(session.projectId)))
-              }
+              onClick={() => void attempt(() => projects.stopScript(session.projectId))}
             >
               Stop
             </Button>
@@ -67,9 +65,7 @@ export function LogsSheet({ session, panel }: { session: Session; panel: ToolPan
             <Button
               isSmall
               icon={Play}
-              onClick={() =>
-                void attempt(async () => openEnvelope(await projects.runScript(session.projectId)))
-              }
+              onClick={() => void attempt(() => projects.runScript(session.projectId))}
             >
               Run again
             </Button>

@@ -5,6 +5,7 @@ import type { Session } from '../../../shared/types/session';
 import { Button } from '../components/basics/Button';
 import { Failure } from '../components/states/Failure';
 import { reasonOf } from '../data/answers';
+import { requests } from '../data/requests';
 import { Sheet } from '../frame/Sheet';
 import { SelectedLines } from './SelectedLines';
 import { TerminalScreen } from './TerminalScreen';
@@ -18,7 +19,7 @@ export function TerminalSheet({ session, panel }: { session: Session; panel: Too
   const [attempts, setAttempts] = useState(0);
   useEffect(() => {
     let isGone = false;
-    window.desktopApi.panels.initialize(id).then(
+    requests.panels.initialize(id).then(
       () => isGone || setStart({ isReady: true }),
       (failure) => isGone || setStart({ isReady: false, failure }),
     );

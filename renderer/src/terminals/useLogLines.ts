@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import type { ToolPanel } from '../../../shared/types/panels';
 import { isRecord } from '../../../shared/utils/isRecord';
-import { openEnvelope } from '../data/answers';
 import { paints } from '../data/paintSchedule';
+import { requests } from '../data/requests';
 import { attempt } from '../overlays/toastMessages';
 import { type LogLine, withOutput } from './logLines';
 
@@ -19,7 +19,7 @@ export function useLogLines({ id, sessionId }: ToolPanel, startTime: string | un
       paints.request(show);
     });
     void attempt(async () => {
-      read = openEnvelope(await window.desktopApi.sessions.getLogs(sessionId))
+      read = (await requests.sessions.getLogs(sessionId))
         .filter(({ source }) => source === 'Script')
         .reduce((all: LogLine[], { message, timestamp }) => withOutput(all, message, timestamp), []);
       show();

@@ -1,9 +1,9 @@
 import { queryOptions } from '@tanstack/react-query';
-import { openEnvelope } from '../data/answers';
+import { requests } from '../data/requests';
 
 /** Which program this is. It stays the same until it starts anew. */
 export const versionQuery = queryOptions({
   queryKey: ['version'],
-  queryFn: async () => openEnvelope(await window.desktopApi.app.getVersionInfo()),
+  queryFn: () => requests.app.getVersionInfo(),
   staleTime: Number.POSITIVE_INFINITY,
 });

@@ -6,7 +6,7 @@ import { Button } from '../components/basics/Button';
 import { CopyLine } from '../components/basics/CopyLine';
 import { EntryError } from '../components/basics/EntryError';
 import { Field } from '../components/basics/Field';
-import { openEnvelope, reasonOf } from '../data/answers';
+import { reasonOf } from '../data/answers';
 import { mainProcess } from '../data/mainProcess';
 import { queryClient } from '../data/queryClient';
 import { attempt } from '../overlays/toastMessages';
@@ -48,7 +48,7 @@ function IdentityForm(known: { name: string; email: string }) {
   const save = async (event: FormEvent) => {
     event.preventDefault();
     try {
-      const git = openEnvelope(await mainProcess.gitPrerequisite.setIdentity.mutate(identity));
+      const git = await mainProcess.gitPrerequisite.setIdentity.mutate(identity);
       queryClient.setQueryData(gitQuery.queryKey, git);
     } catch (error) {
       setRefusal(reasonOf(error));

@@ -78,9 +78,10 @@ export async function landSession(
 
 function describeFailure(error: unknown, workingDirectory: string, projectPath: string) {
   if (!(error instanceof LandingError)) throw error;
-  const { message, originalError, gitOutput, commandLine } = error;
+  const { message, reason, originalError, gitOutput, commandLine } = error;
   return {
     ...refuse(message),
+    ...(reason && { reason }),
     gitError: {
       ...(commandLine && { commands: [commandLine] }),
       output: gitOutput,
@@ -89,7 +90,7 @@ function describeFailure(error: unknown, workingDirectory: string, projectPath: 
       originalError: originalError.message,
       ...(originalError instanceof MergeConflictError && { conflictedFiles: [...originalError.files] }),
     },
-    ...(originalError.message.includes('No commits to merge') && { alreadyUpToDate: true as const }),
+    ...(reason === 'nothing_to_land' && { alreadyUpToDate: true as const }),
   };
 }
 

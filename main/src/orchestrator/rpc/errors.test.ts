@@ -3,16 +3,16 @@ import { RunFileError } from '../sessions/runFileError';
 import { codeTable, rethrowAsRpcError, withRunFileErrorMapping } from './errors';
 
 class LaneError extends Error {
-  constructor(readonly code: 'busy' | 'unknown_lane') {
+  constructor(readonly code: 'active_runs' | 'not_found') {
     super('The lane is taken.');
   }
 }
-const laneCodes = codeTable(LaneError, { busy: 'CONFLICT', unknown_lane: 'NOT_FOUND' });
+const laneCodes = codeTable(LaneError, { active_runs: 'CONFLICT', not_found: 'NOT_FOUND' });
 
 test('a domain error keeps its own code in front of its message, any other one passes unchanged', () => {
-  const busy = new LaneError('busy');
+  const busy = new LaneError('active_runs');
   expect(() => rethrowAsRpcError(busy, laneCodes)).toThrow(
-    expect.objectContaining({ code: 'CONFLICT', message: 'busy: The lane is taken.', cause: busy }),
+    expect.objectContaining({ code: 'CONFLICT', message: 'active_runs: The lane is taken.', cause: busy }),
   );
   const other = new Error('no such disk');
   expect(() => rethrowAsRpcError(other, laneCodes)).toThrow(other);

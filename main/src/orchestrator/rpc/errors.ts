@@ -1,5 +1,6 @@
 import { TRPCError } from '@trpc/server';
 import { RunFileError, type RunFileErrorReason } from '../sessions/runFileError';
+import type { RefusalReason } from './refusalReasons';
 
 export type RpcErrorCode = TRPCError['code'];
 
@@ -11,7 +12,7 @@ export interface CodeTable {
 }
 
 /** One class of errors that callers act on, and the RPC code of each of its codes. */
-export function codeTable<Code extends string>(
+export function codeTable<Code extends RefusalReason>(
   errorClass: CodedErrorClass<Code>,
   codes: Record<Code, RpcErrorCode>,
 ): CodeTable {

@@ -9,6 +9,7 @@ const rpc = initTRPC.context<RpcContext>().create({
   errorFormatter: ({ shape, error }) => ({
     ...shape,
     message: error.cause instanceof ZodError ? firstIssue(error.cause) : shape.message,
+    data: { ...shape.data, reason: codeOf(error.cause) },
   }),
 });
 
@@ -29,6 +30,11 @@ export function throwNotImplemented(epicName: string): never {
     code: 'METHOD_NOT_SUPPORTED',
     message: `TODO: implemented in ${epicName} epic`,
   });
+}
+
+/** By which the page tells refusals apart. */
+function codeOf(cause: unknown): string | undefined {
+  return cause instanceof Error && 'code' in cause && typeof cause.code === 'string' ? cause.code : undefined;
 }
 
 function firstIssue(error: ZodError): string {

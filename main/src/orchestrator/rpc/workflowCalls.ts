@@ -1,12 +1,14 @@
 import { TRPCError } from '@trpc/server';
+import { errorMessage } from '../../utils/errorMessage';
 import type { WorkflowRegistry } from '../workflowRegistry';
+import { WorkflowRefusal, type WorkflowRefusalCode } from '../workflowStore/refusal';
 import { type RpcContext, requireField } from './context';
 import './contracts/workflowRegistry';
 import type { RpcErrorCode } from './errors';
 
 type Work<Answer> = (registry: WorkflowRegistry) => Answer;
 
-/** Answers what the registry answers. Its refusals get the code by which the page tells them apart. */
+/** Answers what the registry answers. Its refusals become errors of the RPC tree. */
 export function callWorkflows<Answer>(context: RpcContext, work: Work<Answer>): Answer {
   const registry = requireField(context, 'workflowRegistry');
   try {
@@ -21,15 +23,17 @@ export function changeWorkflows(context: RpcContext, work: Work<void>): { ok: tr
   return { ok: true };
 }
 
-/** The words that workflowStore/refusal.ts promises; every other refusal is about the input. */
-const CODES: readonly (readonly [words: string, code: RpcErrorCode])[] = [
-  ['not found', 'NOT_FOUND'],
-  ['run history', 'CONFLICT'],
-  ['already exists', 'CONFLICT'],
-];
+const CODES: Record<WorkflowRefusalCode, RpcErrorCode> = {
+  not_found: 'NOT_FOUND',
+  has_runs: 'CONFLICT',
+  already_exists: 'CONFLICT',
+  reserved: 'BAD_REQUEST',
+  not_built_in: 'BAD_REQUEST',
+  invalid_workflow: 'BAD_REQUEST',
+};
 
+/** Whatever else stops the registry is about the input as well. */
 function mapRegistryError(error: unknown): TRPCError {
-  const message = error instanceof Error ? error.message : String(error);
-  const code = CODES.find(([words]) => message.includes(words))?.[1] ?? 'BAD_REQUEST';
-  return new TRPCError({ code, message, cause: error });
+  const code = error instanceof WorkflowRefusal ? CODES[error.code] : 'BAD_REQUEST';
+  return new TRPCError({ code, message: errorMessage(error), cause: error });
 }

@@ -35,7 +35,7 @@ export function setBaselineRotation(
   db.transaction(() => {
     const update = db.prepare(`UPDATE workflows SET ${assignments.join(', ')} WHERE id = ?`);
     if (update.run(...values, workflowId).changes === 0) {
-      throw refusal('setBaselineRotation', `workflow ${workflowId} not found`);
+      throw refusal('setBaselineRotation', `workflow ${workflowId} not found`, 'not_found');
     }
     rotations.reconcileRotationExperimentsForWorkflow(db, workflowId);
   })();

@@ -14,7 +14,7 @@ import {
 } from '../../../../shared/types/workflows';
 import { statement } from '../../database/statement';
 import { computeSpecHash } from '../specHash';
-import { refusal } from './refusal';
+import { refusal, type WorkflowRefusalCode } from './refusal';
 import { requireWorkflow } from './workflows';
 
 /** What the workflow runs now, before its runtime mix decides whose agents do it. */
@@ -56,7 +56,7 @@ const emptySlot = statement<[id: string]>(`
 export function resetSpec(db: DatabaseLike, workflowId: string): void {
   db.transaction(() => {
     if (!isHalvoranWorkflowName(requireWorkflow(db, workflowId, 'resetSpec').name)) {
-      throw refusal('resetSpec', `cannot reset a custom workflow to default (${workflowId})`);
+      throw refusal('resetSpec', `cannot reset a custom workflow to default (${workflowId})`, 'not_built_in');
     }
     emptySlot(db).run(workflowId);
     recordRevision(db, workflowId, '{}');
@@ -68,11 +68,11 @@ const writeLevel = statement<[level: string, id: string]>(
 );
 
 export function setTuningLevel(db: DatabaseLike, workflowId: string, level: unknown): void {
-  const refuse = (reason: string) => refusal('setTuningLevel', reason);
+  const refuse = (reason: string, code?: WorkflowRefusalCode) => refusal('setTuningLevel', reason, code);
   if (!isTuningLevel(level)) throw refuse(`invalid tuning level '${level}' for workflow ${workflowId}`);
   const workflow = requireWorkflow(db, workflowId, 'setTuningLevel');
   if (!isHalvoranWorkflowName(workflow.name)) {
-    throw refuse(`workflow ${workflowId} is not a built-in flow, so it has no tuning levels`);
+    throw refuse(`workflow ${workflowId} is not a built-in flow, so it has no tuning levels`, 'not_built_in');
   }
   if (level === 'custom' && !hasCustomSpecSlot(workflow.spec_json)) {
     throw refuse(`workflow ${workflowId} has no definition of its own to run`);
@@ -83,10 +83,13 @@ export function setTuningLevel(db: DatabaseLike, workflowId: string, level: unkn
 const writeMix = statement<[mix: string, id: string]>('UPDATE workflows SET runtime_mix = ? WHERE id = ?');
 
 export function setRuntimeMix(db: DatabaseLike, workflowId: string, mix: unknown): void {
-  const refuse = (reason: string) => refusal('setRuntimeMix', reason);
+  const refuse = (reason: string, code?: WorkflowRefusalCode) => refusal('setRuntimeMix', reason, code);
   if (!isRuntimeMix(mix)) throw refuse(`invalid runtime mix '${mix}' for workflow ${workflowId}`);
   if (!isHalvoranWorkflowName(requireWorkflow(db, workflowId, 'setRuntimeMix').name)) {
-    throw refuse(`workflow ${workflowId} is not a built-in flow, so it has no runtime mix to route`);
+    throw refuse(
+      `workflow ${workflowId} is not a built-in flow, so it has no runtime mix to route`,
+      'not_built_in',
+    );
   }
   writeMix(db).run(mix, workflowId);
 }

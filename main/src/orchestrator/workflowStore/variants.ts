@@ -143,7 +143,7 @@ export function deleteVariant(db: DatabaseLike, rotations: RotationStore, varian
   const count = runsOf(db).get(variantId)?.count ?? 0;
   if (count > 0) {
     const history = `variant ${variantId} has run history (${count} run(s)); retire it instead of deleting`;
-    throw refusal('deleteVariant', history);
+    throw refusal('deleteVariant', history, 'has_runs');
   }
   db.transaction(() => {
     remove(db).run(variantId);
@@ -177,13 +177,13 @@ function changeVariant(
 
 function requireVariant(db: DatabaseLike, variantId: string, operation: string): WorkflowVariantRow {
   const variant = selectVariant(db, variantId);
-  if (!variant) throw refusal(operation, `variant ${variantId} not found`);
+  if (!variant) throw refusal(operation, `variant ${variantId} not found`, 'not_found');
   return variant;
 }
 
 function checkLabel(db: DatabaseLike, operation: string, workflowId: string, label: string): void {
   if (!label.trim()) throw refusal(operation, 'a variant needs a label');
   if (selectVariants(db, workflowId, true).some((variant) => variant.label === label)) {
-    throw refusal(operation, `a variant called '${label}' already exists`);
+    throw refusal(operation, `a variant called '${label}' already exists`, 'already_exists');
   }
 }

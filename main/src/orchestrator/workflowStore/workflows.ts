@@ -25,7 +25,7 @@ export function selectWorkflow(db: DatabaseLike, workflowId: string): Workflow |
 
 export function requireWorkflow(db: DatabaseLike, workflowId: string, operation: string): Workflow {
   const workflow = selectWorkflow(db, workflowId);
-  if (!workflow) throw refusal(operation, `workflow ${workflowId} not found`);
+  if (!workflow) throw refusal(operation, `workflow ${workflowId} not found`, 'not_found');
   return workflow;
 }
 
@@ -100,7 +100,7 @@ export function deleteWorkflow(db: DatabaseLike, workflowId: string): void {
     const count = runsOf(db).get(workflowId)?.count ?? 0;
     if (count > 0) {
       const history = `workflow ${workflowId} has run history (${count} run(s)); refusing to delete`;
-      throw refusal('deleteWorkflow', history);
+      throw refusal('deleteWorkflow', history, 'has_runs');
     }
     remove(db).run(workflowId);
   })();
@@ -109,5 +109,6 @@ export function deleteWorkflow(db: DatabaseLike, workflowId: string): void {
 function refuseReserved(workflow: Workflow, operation: string, done: string): void {
   const { name, project_id } = workflow;
   const isReserved = name === QUICK_WORKFLOW_NAME || (project_id === null && isHalvoranWorkflowName(name));
-  if (isReserved) throw refusal(operation, `'${name}' is a reserved built-in and cannot be ${done}`);
+  if (isReserved)
+    throw refusal(operation, `'${name}' is a reserved built-in and cannot be ${done}`, 'reserved');
 }

@@ -85,6 +85,7 @@ test.each([
   const before = await project.git(['show-ref']);
 
   await expect(land(project, worktreePath)).rejects.toMatchObject({
+    reason: 'conflict',
     message: expect.stringMatching(message),
     originalError: {
       message: 'Failed to rebase worktree onto main. Conflicts must be resolved first.',
@@ -107,6 +108,7 @@ test.each([
   project.write(inTheWay, 'not committed');
   const before = await project.git(['show-ref']);
   await expect(land(project, worktreePath)).rejects.toMatchObject({
+    reason: 'files_in_the_way',
     gitOutput: expect.stringContaining('would be overwritten by merge'),
   });
   expect(await project.git(['show-ref'])).toBe(before);

@@ -3,7 +3,7 @@ import { END_OF_OPTIONS, runGitExit } from '../../utils/commandRunner';
 import { errorMessage } from '../../utils/errorMessage';
 import { gitIdentityFallbackArgs } from '../../utils/gitIdentity';
 import { askGit, gitErrorText, withGitEnv } from './askGit';
-import { LandingError } from './landingErrors';
+import { LandingError, LandingStopped } from './landingErrors';
 import { inLandingOrder } from './landingOrder';
 import { checkedOutBranch, commitOf, isAncestor, isRepositoryRoot } from './refs';
 import { replay } from './replay';
@@ -44,7 +44,8 @@ async function landOnMain(
 ): Promise<void> {
   try {
     if (await land(landing, shape, projectCheckout(landing))) return;
-    throw new Error(`No commits to merge. The branch is already up to date with ${landing.target}.`);
+    const message = `No commits to merge. The branch is already up to date with ${landing.target}.`;
+    throw new LandingStopped('nothing_to_land', message);
   } catch (error) {
     throw new LandingError(describe(gitErrorText(error)), error);
   }
@@ -111,7 +112,13 @@ function projectCheckout({ projectPath, target }: Landing): Receiver {
     },
     async advance(_from, to) {
       const keepingEdits = ['-c', 'merge.autoStash=false'];
-      await askGit(projectPath, [...keepingEdits, 'merge', '--ff-only', END_OF_OPTIONS, to]);
+      try {
+        await askGit(projectPath, [...keepingEdits, 'merge', '--ff-only', END_OF_OPTIONS, to]);
+      } catch (error) {
+        const words = gitErrorText(error);
+        if (!words.includes('would be overwritten by merge')) throw error;
+        throw new LandingStopped('files_in_the_way', words, { cause: error });
+      }
     },
   };
 }

@@ -1,7 +1,21 @@
+import type { LandingObstacle } from '../../../../shared/types/sessionGit';
 import { RunFailure } from '../../utils/commandRunner';
 
+/** The landing was stopped by something that a person can clear away. */
+export class LandingStopped extends Error {
+  override readonly name: string = 'LandingStopped';
+
+  constructor(
+    readonly reason: LandingObstacle,
+    message: string,
+    options?: ErrorOptions,
+  ) {
+    super(message, options);
+  }
+}
+
 /** The worktree's changes and those of the target branch contradict each other. */
-export class MergeConflictError extends Error {
+export class MergeConflictError extends LandingStopped {
   override readonly name = 'MergeConflictError';
 
   constructor(
@@ -9,7 +23,8 @@ export class MergeConflictError extends Error {
     readonly files: readonly string[],
     cause: unknown,
   ) {
-    super(`Failed to rebase worktree onto ${target}. Conflicts must be resolved first.`, { cause });
+    const message = `Failed to rebase worktree onto ${target}. Conflicts must be resolved first.`;
+    super('conflict', message, { cause });
   }
 }
 
@@ -18,6 +33,7 @@ export class LandingError extends Error {
   override readonly name = 'LandingError';
   /** What stopped the landing. */
   readonly originalError: Error;
+  readonly reason: LandingObstacle | undefined;
   /** Everything that git said, or the message of the original error. */
   readonly gitOutput: string;
   /** Absent when no command failed. */
@@ -26,6 +42,7 @@ export class LandingError extends Error {
   constructor(message: string, reason: unknown) {
     super(message, { cause: reason });
     this.originalError = reason instanceof Error ? reason : new Error(String(reason));
+    this.reason = reason instanceof LandingStopped ? reason.reason : undefined;
     const failure = [reason, this.originalError.cause].find((error) => error instanceof RunFailure);
     this.gitOutput = (failure && allOutput(failure)) || this.originalError.message;
     this.commandLine = failure?.commandLine;

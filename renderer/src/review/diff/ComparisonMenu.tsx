@@ -2,7 +2,6 @@ import { useQuery } from '@tanstack/react-query';
 import type { Session } from '../../../../shared/types/session';
 import type { ComparisonBases } from '../../../../shared/types/sessionGit';
 import { ago } from '../../components/time';
-import { openEnvelope } from '../../data/answers';
 import { queries } from '../../data/mainProcess';
 import { useRecord } from '../../data/store';
 import { ChoiceMenu, type MenuChoice } from '../../overlays/ChoiceMenu';
@@ -13,7 +12,6 @@ export function ComparisonMenu({ session }: { session: Session }) {
   const { data: target } = useQuery(landingTargetQuery(session));
   const { data: bases } = useQuery({
     ...queries.sessionGit.getComparisonBases.queryOptions({ sessionId: session.id }),
-    select: openEnvelope<ComparisonBases>,
   });
   const chosen = useRecord(comparisons, session.id);
   const choices = bases ? choicesFrom(bases, target ?? undefined) : [];

@@ -2,7 +2,6 @@ import { queryOptions, useQuery } from '@tanstack/react-query';
 import { useContext } from 'react';
 import type { DiffScope } from '../../../../shared/types/gitDiff';
 import type { Session } from '../../../../shared/types/session';
-import { openEnvelope } from '../../data/answers';
 import { fromSubscription, mainProcess } from '../../data/mainProcess';
 import { queryClient } from '../../data/queryClient';
 import { PaceContext, Records, useRecord } from '../../data/store';
@@ -19,8 +18,8 @@ export const landingTargetQuery = (session: Session) =>
     queryKey: ['landing target', session.id],
     queryFn: async () => {
       if (!hasOwnBranch(session)) return null;
-      const commands = await mainProcess.sessionGit.getGitCommands.query({ sessionId: session.id });
-      return commands.success ? commands.data!.mainBranch : null; // without a branch in the project there is none
+      const commands = mainProcess.sessionGit.getGitCommands.query({ sessionId: session.id });
+      return (await commands.catch(() => null))?.mainBranch ?? null; // without a branch in the project there is none
     },
     staleTime: 10_000,
   });
@@ -32,7 +31,7 @@ const changesQuery = (session: Session, chosen: string | undefined) =>
       const comparisonRef =
         chosen ?? (await queryClient.fetchQuery(landingTargetQuery(session))) ?? undefined;
       const request = { sessionId: session.id, comparisonRef, withoutText: true };
-      return arrangeChanges(openEnvelope(await mainProcess.sessionGit.getCombinedDiff.query(request))!);
+      return arrangeChanges(await mainProcess.sessionGit.getCombinedDiff.query(request));
     },
   });
 
@@ -78,5 +77,5 @@ export async function readDiff(
   base: string | null,
 ): Promise<string> {
   const request = { sessionId, scope, paths, comparisonRef: base ?? undefined };
-  return openEnvelope(await mainProcess.sessionGit.getCombinedDiff.query(request))!.diff;
+  return (await mainProcess.sessionGit.getCombinedDiff.query(request)).diff;
 }

@@ -1,10 +1,8 @@
 import { useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
-import type { LandingCommands } from '../../../../shared/types/sessionGit';
 import { CopyLine } from '../../components/basics/CopyLine';
 import { Segments } from '../../components/basics/Segments';
 import { Placeholder } from '../../components/states/Placeholder';
-import { openEnvelope } from '../../data/answers';
 import { queries } from '../../data/mainProcess';
 import { useValue, Value } from '../../data/store';
 import { Dialog } from '../../overlays/Dialog';
@@ -27,7 +25,6 @@ function Commands({ sessionId }: { sessionId: string }) {
   const [way, chooseWay] = useState<'squash' | 'merge'>('squash');
   const query = useQuery({
     ...queries.sessionGit.getGitCommands.queryOptions({ sessionId }),
-    select: openEnvelope<LandingCommands>,
   });
   return (
     <>

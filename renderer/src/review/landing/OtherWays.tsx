@@ -6,12 +6,12 @@ import type { Action } from '../../actions/action';
 import { useActions } from '../../actions/keyboard';
 import { Button } from '../../components/basics/Button';
 import { counted } from '../../components/words';
-import { openEnvelope } from '../../data/answers';
 import { mainProcess } from '../../data/mainProcess';
 import { attempt, showToast } from '../../overlays/toastMessages';
 import { dismissSession } from '../../sessions/sessionChanges';
 import { hasOwnBranch } from '../session';
 import { GitWords } from './GitWords';
+import { gitWordsOf } from './gitWordsOf';
 import type { Standing } from './readiness';
 
 interface OtherWaysProps {
@@ -39,27 +39,29 @@ export function OtherWays({ session, standing, message, isSettled }: OtherWaysPr
     },
     run: () =>
       attempt(async () => {
-        openEnvelope(await sessionGit.commit.mutate({ sessionId, commitMessage: message }));
+        await sessionGit.commit.mutate({ sessionId, commitMessage: message });
         showToast({ text: `Committed ${counted(uncommitted, 'file')}.` });
       }),
   };
   const push: Action = {
     id: 'review.push',
     label: 'Push the branch',
-    run: () =>
-      attempt(async () => {
-        setRefusedPush(undefined);
-        const answer = await sessionGit.push.mutate({ sessionId });
-        if (answer.success) showToast({ text: `The remote has ${worktreeName}.` });
-        else setRefusedPush(answer.gitError?.output ?? answer.error);
-      }),
+    run: async () => {
+      setRefusedPush(undefined);
+      try {
+        await sessionGit.push.mutate({ sessionId });
+        showToast({ text: `The remote has ${worktreeName}.` });
+      } catch (error) {
+        setRefusedPush(gitWordsOf(error));
+      }
+    },
   };
   const complete: Action = {
     id: 'review.complete',
     label: 'Mark complete',
     run: () =>
       attempt(async () => {
-        const result = openEnvelope<MarkCompleteResult>(await sessionGit.markComplete.mutate({ sessionId }));
+        const result = await sessionGit.markComplete.mutate({ sessionId });
         showToast({ text: completionInWords(result, target) });
       }),
   };

@@ -3,10 +3,10 @@ import type { Session } from '../../../../shared/types/session';
 import { Button } from '../../components/basics/Button';
 import { Field, TextArea } from '../../components/basics/Field';
 import { counted } from '../../components/words';
-import { openEnvelope, reasonOf } from '../../data/answers';
 import { mainProcess } from '../../data/mainProcess';
 import { Dialog } from '../../overlays/Dialog';
 import { GitWords } from './GitWords';
+import { gitWordsOf } from './gitWordsOf';
 import { pullRequestPage } from './pullRequest';
 
 interface PullRequestDialogProps {
@@ -115,14 +115,11 @@ async function push(
 ): Promise<Progress> {
   const { sessionGit } = mainProcess;
   try {
-    const pushed = await sessionGit.push.mutate({ sessionId });
-    if (!pushed.success) return { kind: 'refused', words: pushed.gitError?.output ?? pushed.error };
-    const remote = openEnvelope<{ remoteUrl: string; branchName: string }>(
-      await sessionGit.getRemoteUrl.query({ sessionId }),
-    );
+    await sessionGit.push.mutate({ sessionId });
+    const remote = await sessionGit.getRemoteUrl.query({ sessionId });
     const { remoteUrl, branchName: branch } = remote;
     return { kind: 'pushed', branch, page: pullRequestPage(remoteUrl, { ...request, branch }) };
   } catch (error) {
-    return { kind: 'refused', words: reasonOf(error) };
+    return { kind: 'refused', words: gitWordsOf(error) };
   }
 }

@@ -8,7 +8,7 @@ const refusal = { error: 'Failed to merge worktree to main' };
 test.each([
   [
     'a conflict',
-    { ...refusal, gitError: { conflictedFiles: ['a/x.ts', 'b/y.ts'] } },
+    { ...refusal, reason: 'conflict' as const, gitError: { conflictedFiles: ['a/x.ts', 'b/y.ts'] } },
     false,
     'Main changed the same lines',
     'Two files differ: x.ts and y.ts. Your branch and main are as they were.',
@@ -17,7 +17,7 @@ test.each([
     'a dirty project, after the commit was made',
     {
       ...refusal,
-      gitError: { output: 'error: Your local changes … would be overwritten by merge:\n\tx.ts' },
+      reason: 'files_in_the_way' as const,
     },
     true,
     'Your own changes are in the way',

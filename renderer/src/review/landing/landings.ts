@@ -1,6 +1,6 @@
 import type { Session } from '../../../../shared/types/session';
 import type { GitWriteAnswer } from '../../../../shared/types/sessionGit';
-import { reasonOf } from '../../data/answers';
+import { reasonOf, refusalOf } from '../../data/answers';
 import { mainProcess } from '../../data/mainProcess';
 import { Records } from '../../data/store';
 import { showToast } from '../../overlays/toastMessages';
@@ -44,15 +44,14 @@ async function tryToLand(sessionId: string, { message, hasUncommittedFiles, keep
   let hasCommitted = false;
   try {
     if (hasUncommittedFiles) {
-      const answer: GitWriteAnswer = await sessionGit.commit.mutate(withMessage);
-      if (!answer.success) return { failure: answer, hasCommitted };
+      await sessionGit.commit.mutate(withMessage);
       hasCommitted = true;
     }
-    const answer: GitWriteAnswer = await (keepsCommits
+    await (keepsCommits
       ? sessionGit.rebaseToMain.mutate({ sessionId })
       : sessionGit.squashAndRebaseToMain.mutate(withMessage));
-    return { failure: answer.success ? undefined : answer, hasCommitted };
+    return { hasCommitted };
   } catch (error) {
-    return { failure: { error: reasonOf(error) }, hasCommitted };
+    return { failure: refusalOf<GitWriteAnswer>(error) ?? { error: reasonOf(error) }, hasCommitted };
   }
 }

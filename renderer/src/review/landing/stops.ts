@@ -1,5 +1,6 @@
-import type { GitErrorDetails } from '../../../../shared/types/sessionGit';
+import type { GitWriteAnswer } from '../../../../shared/types/sessionGit';
 import { capitalised } from '../../components/words';
+import type { Refused } from '../../data/openAnswer';
 
 /** Why a landing stopped, and what the person can do then. */
 export interface Stop {
@@ -12,37 +13,32 @@ export interface Stop {
   files: readonly string[];
 }
 
-interface Failure {
-  error: string;
-  gitError?: GitErrorDetails;
-  alreadyUpToDate?: true;
-}
+type Failure = Pick<Refused<GitWriteAnswer>, 'error' | 'reason' | 'gitError'>;
 
 export function stopFor(failure: Failure, target: string, hasCommitted: boolean): Stop {
   const { conflictedFiles: files = [], output: details } = failure.gitError ?? {};
   const kept = hasCommitted
     ? `What you had changed is committed on the branch, and ${target} is as it was.`
     : `Your branch and ${target} are as they were.`;
-  if (files.length > 0) {
-    const title = `${capitalised(target)} changed the same lines`;
-    return { kind: 'conflict', title, about: `${differing(files)} ${kept}`, details, files };
+  switch (failure.reason) {
+    case 'conflict': {
+      const title = `${capitalised(target)} changed the same lines`;
+      return { kind: 'conflict', title, about: `${differing(files)} ${kept}`, details, files };
+    }
+    case 'nothing_to_land': {
+      const title = `Everything is on ${target} already`;
+      return { kind: 'nothingLeft', title, about: 'There was nothing left to land.', details, files };
+    }
+    case 'files_in_the_way': {
+      const title = 'Your own changes are in the way';
+      const about = `The project has changes in these files that are not committed. ${kept}`;
+      return { kind: 'refused', title, about, details, files };
+    }
+    case undefined: {
+      const title = 'The landing stopped';
+      return { kind: 'refused', title, about: kept, details: details ?? failure.error, files };
+    }
   }
-  if (failure.alreadyUpToDate) {
-    const title = `Everything is on ${target} already`;
-    return { kind: 'nothingLeft', title, about: 'There was nothing left to land.', details, files };
-  }
-  if (details && /would be overwritten by merge/.test(details)) {
-    const title = 'Your own changes are in the way';
-    const about = `The project has changes in these files that are not committed. ${kept}`;
-    return { kind: 'refused', title, about, details, files };
-  }
-  return {
-    kind: 'refused',
-    title: 'The landing stopped',
-    about: kept,
-    details: details ?? failure.error,
-    files,
-  };
 }
 
 /** Our own words come first: an agent's terminal would run a branch that is called "!rm" as a command. */

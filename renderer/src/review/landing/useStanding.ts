@@ -2,7 +2,6 @@ import { keepPreviousData, useQuery } from '@tanstack/react-query';
 import type { ReviewItem } from '../../../../shared/types/reviews';
 import type { Session } from '../../../../shared/types/session';
 import type { DeliveryState } from '../../../../shared/types/sessionGit';
-import { openEnvelope } from '../../data/answers';
 import { fromSubscription, mainProcess, queries } from '../../data/mainProcess';
 import { useLiveQuery } from '../../data/useLiveQuery';
 import { useGitStatus } from '../../sessions/gitStatus';
@@ -32,8 +31,8 @@ export function useStanding(
     queryFn: async (): Promise<BranchFacts> => {
       const { sessionGit } = mainProcess;
       const [delivery, commits] = await Promise.all([
-        sessionGit.getDeliveryState.query({ sessionId }).then(openEnvelope<DeliveryState>),
-        sessionGit.getBranchCommitSubjects.query({ sessionId }).then(openEnvelope<{ subjects: string[] }>),
+        sessionGit.getDeliveryState.query({ sessionId }),
+        sessionGit.getBranchCommitSubjects.query({ sessionId }),
       ]);
       return { delivery, subjects: commits.subjects };
     },

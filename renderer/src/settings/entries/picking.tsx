@@ -1,12 +1,11 @@
 import { FolderOpen } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { FileDialogOptions } from '../../../../shared/bridge/requests';
-import type { RequestEnvelope } from '../../../../shared/types/requestEnvelope';
 import { Button } from '../../components/basics/Button';
-import { openEnvelope } from '../../data/answers';
+import { requests } from '../../data/requests';
 import { attempt } from '../../overlays/toastMessages';
 
-type Ask = (options: FileDialogOptions) => Promise<RequestEnvelope<string | null>>;
+type Ask = (options: FileDialogOptions) => Promise<string | null>;
 
 interface PickProps {
   label: string;
@@ -16,7 +15,7 @@ interface PickProps {
 
 function Pick({ label, ask, onPick }: PickProps): ReactNode {
   const pick = async () => {
-    const path = openEnvelope(await ask({ title: label }));
+    const path = await ask({ title: label });
     if (path) await onPick(path);
   };
   return <Button icon={FolderOpen} aria-label={label} onClick={() => void attempt(pick)} />;
@@ -24,14 +23,14 @@ function Pick({ label, ask, onPick }: PickProps): ReactNode {
 
 /** Beside a field that holds one path. */
 export const PickFile = ({ save }: { save: (path: string) => Promise<void> }) => (
-  <Pick label="Choose a file" ask={(options) => window.desktopApi.dialogs.openFile(options)} onPick={save} />
+  <Pick label="Choose a file" ask={(options) => requests.dialogs.openFile(options)} onPick={save} />
 );
 
 /** Beside a field that holds several paths. */
 export const PickFolder = (props: { value: string[]; save: (paths: string[]) => Promise<void> }) => (
   <Pick
     label="Add a folder"
-    ask={(options) => window.desktopApi.dialogs.openDirectory(options)}
+    ask={(options) => requests.dialogs.openDirectory(options)}
     onPick={(path) => props.save([...new Set([...props.value, path])])}
   />
 );

@@ -6,7 +6,7 @@ import { ActionButton } from '../../actions/ActionButton';
 import { Confirmation } from '../../components/asks/Confirmation';
 import { Button } from '../../components/basics/Button';
 import { Quiet } from '../../components/states/Quiet';
-import { openEnvelope } from '../../data/answers';
+import { requests } from '../../data/requests';
 import { attempt } from '../../overlays/toastMessages';
 import { addProjectAction } from '../../projects/ProjectMenu';
 import { readProjectsAgain, useCurrentProject, useProjects } from '../../projects/projects';
@@ -28,7 +28,7 @@ function useOfProject<Value>(
     usual,
     save: async (value) => {
       if (!project) throw new Error('There is no project yet.');
-      openEnvelope(await window.desktopApi.projects.update(project.id, change(value)));
+      await requests.projects.update(project.id, change(value));
       await readProjectsAgain();
     },
   };
@@ -54,7 +54,7 @@ const removal: Setting = {
     const [isSure, setSure] = useState(false);
     if (!project) return null;
     const remove = async () => {
-      openEnvelope(await window.desktopApi.projects.delete(project.id));
+      await requests.projects.delete(project.id);
       await readProjectsAgain();
     };
     if (!isSure) return <Button onClick={() => setSure(true)}>Take {project.name} out</Button>;
@@ -86,7 +86,7 @@ const order: Setting = {
       const ids = projects.map(({ id }) => id);
       ids.splice(index - 1, 0, ...ids.splice(index, 1));
       const places = ids.map((id, displayOrder) => ({ id, displayOrder }));
-      openEnvelope(await window.desktopApi.projects.reorder(places));
+      await requests.projects.reorder(places);
       await readProjectsAgain();
     };
     return (

@@ -4,7 +4,7 @@ import type { UpdateCheck } from '../../../../shared/types/updater';
 import { Button } from '../../components/basics/Button';
 import { CopyLine } from '../../components/basics/CopyLine';
 import { Placeholder } from '../../components/states/Placeholder';
-import { openEnvelope } from '../../data/answers';
+import { requests } from '../../data/requests';
 import { useValue } from '../../data/store';
 import { attempt } from '../../overlays/toastMessages';
 import { updateNews } from '../../updates/updateNews';
@@ -21,10 +21,10 @@ const version: Setting = {
     const [found, setFound] = useState<UpdateCheck>();
     const [isAsking, setAsking] = useState(false);
     if (!running.data) return <Placeholder what="The version" query={running} />;
-    const { updates } = window.desktopApi;
+    const { updates } = requests;
     const check = async () => {
       setAsking(true);
-      await attempt(async () => setFound(openEnvelope(await updates.check())));
+      await attempt(async () => setFound(await updates.check()));
       setAsking(false);
     };
     const ready = news?.kind === 'downloaded' ? news.version : found?.downloadedVersion;
@@ -36,13 +36,13 @@ const version: Setting = {
           <p role="status">{updateInWords(found, news, ready, isAsking)}</p>
         </div>
         {ready ? (
-          <Button look="main" onClick={() => void attempt(async () => openEnvelope(await updates.install()))}>
+          <Button look="main" onClick={() => void attempt(() => updates.install())}>
             Restart with {ready}
           </Button>
         ) : isOffered ? (
           <Button
             disabledBecause={news?.kind === 'download-progress' ? 'It is being downloaded.' : undefined}
-            onClick={() => void attempt(async () => openEnvelope(await updates.download()))}
+            onClick={() => void attempt(() => updates.download())}
           >
             Download {found?.latestVersion}
           </Button>

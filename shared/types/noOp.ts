@@ -1,0 +1,34 @@
+/**
+ * Why the state of a run left nothing to do. The page has a sentence for each in `renderer/src/data/refusals.ts`, and a
+ * new one does not compile without it.
+ */
+export type NoOpReason =
+  | 'not_found'
+  /** The run moved on while it was being asked. */
+  | 'race'
+  | 'terminal'
+  | 'blocked'
+  | 'execute_failed'
+  | 'fanout_settled'
+  | 'integrated'
+  | 'no_batch'
+  | 'no_chain'
+  | 'no_session'
+  | 'no_target_step'
+  | 'not_idle'
+  | 'not_live'
+  | 'not_pausable'
+  | 'not_programmatic'
+  | 'not_retryable'
+  | 'not_rewindable'
+  | 'not_sdk'
+  | 'not_switchable'
+  | 'target_not_prior'
+  | 'task_not_found'
+  | 'unknown_step';
+
+/** An operation on a run that has changed nothing. It is an answer, never an error. */
+export interface NoOp<Reason extends NoOpReason = NoOpReason> {
+  noOp: true;
+  reason: Reason;
+}
