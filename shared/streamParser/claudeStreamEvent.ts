@@ -15,6 +15,9 @@ const origin = {
   uuid: text.optional(),
   /** Which agent process said it. Our own stamp: the token counters in results grow per process. */
   halvoran_process_instance_id: text.optional(),
+  /** For which step of a run it was said, and under which spawn key, "<run id>:<task id>" in a lane. Our stamps. */
+  halvoran_step_id: text.optional(),
+  halvoran_spawn_key: text.optional(),
 };
 
 /** Set on what a dispatched sub-agent says: the id of the tool call that started it. */

@@ -39,6 +39,7 @@ test('a step is one turn of an agent that knows only its step', async () => {
       worktreePath: '/work/tree',
       prompt: expect.stringContaining('(id: `epics`)'),
       hidePromptFromTranscript: true,
+      endsWithTurn: true,
       agentPermissionMode: 'auto',
       agentInvocationStepId: 'epics',
       agentProvider: 'claude',

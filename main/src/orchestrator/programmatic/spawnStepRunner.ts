@@ -134,6 +134,7 @@ export class SpawnStepRunner implements StepRunner {
       prompt,
       systemPromptAppend: systemPromptAppend || undefined,
       hidePromptFromTranscript: true, // it would read as the person's own words
+      endsWithTurn: true,
       agentPermissionMode: options.agentPermissionMode(),
       agentInvocationStepId: step.id,
       agentProvider: provider,

@@ -153,16 +153,18 @@ export class AgentMessageReader {
   publish(run: SdkRun, message: unknown): void {
     const { runId, spawnKey } = run.identity;
     this.noteToolInputs(run, message);
+    const speaker = speakerOf(run);
     const event = {
       ...this.narrowing.narrow(message),
       halvoran_process_instance_id: run.processInstanceId,
+      ...speaker,
     };
     try {
       this.deps.pipelineOf(spawnKey)?.router.emitForRun(runId, event);
     } catch (error) {
       this.deps.logger.warn(`[ClaudeCodeManager] a follower of run ${runId} failed: ${errorMessage(error)}`);
     }
-    this.deps.emitOutput(run, message);
+    this.deps.emitOutput(run, isRecord(message) ? { ...message, ...speaker } : message);
   }
 
   /** Only while a call is under way, for the case that the agent refuses it. */
@@ -174,4 +176,10 @@ export class AgentMessageReader {
       if (block['type'] === 'tool_result') toolInputs.delete(String(block['tool_use_id']));
     }
   }
+}
+
+/** All agents of a run write into one transcript; by this, readers tell its steps and lanes apart. */
+function speakerOf({ identity, turn }: SdkRun): Record<string, string> {
+  const stepId = turn?.spawn.agentInvocationStepId;
+  return stepId ? { halvoran_step_id: stepId, halvoran_spawn_key: identity.spawnKey } : {};
 }

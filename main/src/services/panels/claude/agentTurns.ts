@@ -213,10 +213,11 @@ export class AgentTurns {
   private openInput(run: SdkRun, turn: Turn, prompt: string): void {
     // A new one for each attempt: in the same conversation the agent takes no message twice.
     turn.messageId = randomUUID();
-    const create = isWarmSdkEnabled() ? createPersistentPromptInput : createStreamingPromptInput;
+    const isWarm = isWarmSdkEnabled() && !turn.spawn.endsWithTurn;
+    const create = isWarm ? createPersistentPromptInput : createStreamingPromptInput;
     const input: PromptInput = create(prompt, turn.spawn.images, turn.messageId);
     run.liveInput = input;
-    if (!isWarmSdkEnabled()) {
+    if (!isWarm) {
       run.warm = null;
       return;
     }

@@ -246,3 +246,23 @@ test("no turn begins in another session's panel", async () => {
   );
   expect(lane.events.spawned).toEqual([]);
 });
+
+test('the agents of two lanes are told apart, and each process ends with its turn', async () => {
+  const lane = await claudeLane(() => 'done');
+  const runId = lane.addRun();
+  const keys = ['t1', 't2'].map((taskId) => `${runId}:${taskId}`);
+  await Promise.all(
+    keys.map((spawnKey) =>
+      lane.run(runId, 'go', { spawnKey, agentInvocationStepId: 'implement', endsWithTurn: true }),
+    ),
+  );
+  await eventually(() => lane.manager.sdkRuns.size).toBe(0);
+  const speakers = lane
+    .stored(runId)
+    .filter(({ type }) => type === 'assistant')
+    .map(({ payload }) => [payload.halvoran_step_id, payload.halvoran_spawn_key]);
+  expect(speakers.sort()).toEqual(keys.map((key) => ['implement', key]));
+  const live = lane.events.output?.map(({ data }) => data as Record<string, string>) ?? [];
+  const shown = live.filter(({ type }) => type === 'assistant').map((event) => event.halvoran_spawn_key);
+  expect(shown.sort()).toEqual(keys);
+});

@@ -46,8 +46,11 @@ export interface CliSpawnOptions {
   /** Receives the turn's events in place of the database. */
   eventsSink?: AgentEventsSink;
   hidePromptFromTranscript?: boolean;
+  /** Nobody will go on with this conversation, so its process need not wait for that. */
+  endsWithTurn?: boolean;
   agentProvider?: AgentProvider;
   agentRuntime?: AgentRuntime;
+  /** The step of a run that the agent does. */
   agentInvocationStepId?: string;
   standardServiceTier?: boolean;
   disableUserCodexPlugins?: boolean;
