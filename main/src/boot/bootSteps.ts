@@ -17,6 +17,7 @@ import { createInbox } from './inboxComposition';
 import { composePermissionTrust, honourProjectTrust } from './permissionTrustComposition';
 import { createPlatformServices } from './platformComposition';
 import { createProviderServices } from './providerComposition';
+import { createRunQueues } from './runComposition';
 import { composeRunControl } from './runControlComposition';
 import { restoreSessions } from './sessionComposition';
 import { createSettingsAndLogger } from './settingsComposition';
@@ -37,7 +38,7 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('database', openDatabase, openDemoProject, startBackups),
   essential('telemetry and provider access', connectTelemetryAndSettings, createPlatformServices),
   essential('panels and sessions', restoreSessions, followWorktrees),
-  essential('run queues'),
+  essential('run queues', createRunQueues),
   essential('chokepoints', honourProjectTrust, createInbox, createBacklog, createAgentCatalogue),
   essential('orchestrator socket', openAgentSocket),
   essential('agent managers', followDynamicWorkflows, createAgentManagers, createProviderServices),

@@ -3,6 +3,7 @@
  *
  * Start with runCreation.ts, which only `WorkflowRegistry` calls.
  *   transitions.ts          every write of a run's status, and who hears of it
+ *   runQueueDiscipline.ts   how everybody who changes a run takes their turn
  *   runGraph.ts             which definition the run executes
  *   runLeader.ts            who leads it through its steps
  *   sessionRunOutcomes.ts   what is written down once the work is delivered or given up
