@@ -15,6 +15,7 @@ test('a path counts by where it really leads', () => {
   link('outside', sibling);
   link('dangling', join(sibling, 'later.txt'));
   link('circle', 'circle');
+  link('up', 'outside/../x');
   for (let hop = 0; hop < 9; hop += 1) link(`hop-${hop}`, hop === 8 ? sibling : `hop-${hop + 1}`);
   symlinkSync(root, join(base, 'alias'));
 
@@ -24,7 +25,16 @@ test('a path counts by where it really leads', () => {
   expect(resolved('src/new/b.ts')).toBe(join(root, 'src/new/b.ts'));
   expect(resolved('src/a.ts', join(base, 'alias'))).toBe(join(root, 'src/a.ts'));
   expect(resolved('circle')).toBe(join(root, 'circle'));
-  for (const path of ['..', '../tree-b/x', 'outside', 'outside/new.txt', 'dangling', 'hop-1', 'hop-0']) {
+  for (const path of [
+    '..',
+    '../tree-b/x',
+    'outside',
+    'outside/new.txt',
+    'dangling',
+    'up',
+    'hop-1',
+    'hop-0',
+  ]) {
     expect(() => resolved(path)).toThrow(`File is outside ${root}`);
   }
 });

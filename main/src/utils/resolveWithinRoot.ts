@@ -1,48 +1,40 @@
-import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
-import { basename, dirname, join, resolve } from 'node:path';
+import { readlinkSync, realpathSync } from 'node:fs';
+import { basename, dirname, isAbsolute, join, sep } from 'node:path';
 import { isWithin } from './isWithin';
 
-const MAX_SYMLINK_HOPS = 8;
+/** The system itself follows no more of them, and opens nothing behind. */
+const MAX_LINKS = 40;
 
 /**
  * Where `fullPath` really leads, when that lies in `root`; throws otherwise. Whoever opens something opens the answer,
  * so that it is what was checked. The path need not exist yet.
  */
 export function resolveWithinRoot(root: string, fullPath: string, label: string): string {
-  const resolved = resolveForContainment(resolveLeafSymlinkChain(fullPath));
-  if (isWithin(resolved, realPathOr(root, root))) return resolved;
+  const resolved = followLinks(fullPath);
+  if (isWithin(resolved, followLinks(root))) return resolved;
   throw new Error(`${label} is outside ${root}`);
 }
 
-/** Follows links by hand: one that leads nowhere has no real path, but a file written to it would have a place. */
-function resolveLeafSymlinkChain(fullPath: string): string {
-  let path = fullPath;
-  for (let hop = 0; hop < MAX_SYMLINK_HOPS; hop += 1) {
-    try {
-      if (!lstatSync(path).isSymbolicLink()) return path;
-      path = resolve(dirname(path), readlinkSync(path));
-    } catch {
-      return path; // nothing is there
-    }
-  }
-  return path;
-}
-
-/** The real path of the nearest folder that exists, with the rest behind it. */
-function resolveForContainment(path: string): string {
-  const missing: string[] = [];
-  for (let existing = path; ; existing = dirname(existing)) {
-    const real = realPathOr(existing, null);
-    if (real !== null) return join(real, ...missing);
-    if (dirname(existing) === existing) return path;
-    missing.unshift(basename(existing));
-  }
-}
-
-function realPathOr<Otherwise>(path: string, otherwise: Otherwise): string | Otherwise {
+/** Where something written to `path` would land. Neither it nor the folders on the way need exist. */
+export function followLinks(path: string, linksLeft = MAX_LINKS): string {
   try {
-    return realpathSync(path);
+    return realpathSync.native(path); // the other one is wrong about a link to `other-link/..`
   } catch {
-    return otherwise;
+    // Nothing is there, or a link that leads nowhere yet.
+  }
+  const parent = dirname(path);
+  if (parent === path) return path;
+  const folder = followLinks(parent, linksLeft);
+  const place = join(folder, basename(path));
+  const target = linkTarget(place);
+  if (target === undefined || linksLeft === 0) return place;
+  return followLinks(isAbsolute(target) ? target : folder + sep + target, linksLeft - 1);
+}
+
+function linkTarget(path: string): string | undefined {
+  try {
+    return readlinkSync(path);
+  } catch {
+    return undefined; // no link
   }
 }
