@@ -1,5 +1,5 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, describe, expect, test } from 'vitest';
 import { temporaryFolder } from '../../../test/builders';
@@ -29,8 +29,11 @@ const rules = (given: Partial<PermissionRuleSet>): PermissionRuleSet => ({
   ask: [],
   ...given,
 });
-const allowsCommand = (command: string, given: Partial<PermissionRuleSet>) =>
-  isToolAllowed('Bash', { command }, rules(given));
+function allowsCommand(command: string, given: Partial<PermissionRuleSet>): boolean {
+  const worktreePath = temporaryFolder();
+  symlinkSync(tmpdir(), join(worktreePath, 'link'));
+  return isToolAllowed('Bash', { command }, rules(given), { worktreePath, cwd: worktreePath });
+}
 
 describe('a command line is allowed when rules cover every command in it', () => {
   const allow = ['Bash(git:*)', 'Bash(echo:*)', 'Bash(cat:*)', 'Bash(npm test)'];
@@ -45,6 +48,7 @@ describe('a command line is allowed when rules cover every command in it', () =>
     'git commit -m "one\n\n# two"',
     'echo "$HOME" # done',
     'echo ${HOME##*/} "${EDITOR:-vi}" ${HOME:0:3}',
+    'git log 2>/dev/null >notes/log.txt; cat < README.md',
   ])('%s', (command) => {
     expect(allowsCommand(command, { allow })).toBe(true);
   });
@@ -62,6 +66,17 @@ describe('a command line is allowed when rules cover every command in it', () =>
     "echo \\' ; rm x ; echo \\'",
     'echo \\>& rm x',
     'cat <(rm x)',
+    `echo "\${x:-"'"}" ; rm -rf src ; echo "'"`,
+    'A=1 git status',
+    'echo x > /tmp/x',
+    'echo x >> ~/.profile',
+    'echo x >../x',
+    'echo x &> "$HOME"',
+    'echo x >.git/config',
+    'echo x > link/y',
+    'git checkout other && echo x > a',
+    'cat </dev/tcp/localhost/80',
+    "echo 'a[$(rm x)]'",
     'echo a > >(rm x)',
     "echo $'\\'' ; rm x ; echo $'\\''",
     "echo ${a:=$'\\x24(rm x)'} ${a@P}",
@@ -78,6 +93,27 @@ describe('a command line is allowed when rules cover every command in it', () =>
 
 describe('a rule that asks or denies outranks one that allows', () => {
   test.each([
+    'git ${x}push',
+    '$x',
+    'eval "git $x"',
+    'source /dev/stdin <<< "git push"',
+    'git {push,origin}',
+    'git pu{sh,sh}',
+    'git pus?',
+    'git -C . push',
+    '{ git push; }',
+    '! git push',
+    'if git push; then ls; fi',
+    'for x in a; do git push; done',
+    'A=1 git push',
+    'command git push',
+    'env -u A /usr/bin/git push',
+    'echo push | xargs git',
+    "sh -c 'ls; git push'",
+    'eval git "push; ls"',
+    'echo "git push" | sh',
+    "cat <<'END'\nit's\nEND\ngit push",
+    'cat <<END\n$(git push)\nEND',
     'git push origin main',
     'git add . && git push',
     'git status | git push',
@@ -96,8 +132,16 @@ describe('a rule that asks or denies outranks one that allows', () => {
 
   test('only where it applies', () => {
     const ask = ['Bash(git push:*)', 'Bash(:*)', 'Bash(rm'];
-    for (const command of ['git status -s', 'git commit -m "x && git push"', 'git pushy'])
-      expect(allowsCommand(command, { allow: ['Bash(git:*)'], ask })).toBe(true);
+    for (const command of [
+      'git status -s',
+      'git commit -m "x && git push"',
+      'git pushy',
+      `git commit -m "$(cat <<'END'\nDon't \`git push\`\nEND\n)"`,
+      'cd "$HOME" && for x in *.ts; do echo "$x"; done',
+      "find . \\( -name '*.ts' \\) -exec grep -n x {} +",
+      'find .; . venv/bin/activate; bash build.sh',
+    ])
+      expect(allowsCommand(command, { allow: ['Bash'], ask })).toBe(true);
   });
 });
 

@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { isRecord } from '../../../shared/utils/isRecord';
 import { parsedJson } from '../../../shared/utils/parsedJson';
 import { bashCommandAllowed, bashCommandSuppressed } from './inbox/bashRules';
+import type { Workplace } from './writableFiles';
 
 /** "Bash(git add:*)" is the tool "Bash" with the content "git add:*". */
 export interface PermissionRule {
@@ -32,15 +33,19 @@ export function parsePermissionRule(rule: string): PermissionRule | undefined {
   return content ? { toolName, content } : { toolName };
 }
 
-/** Whether the call may run without asking anyone. A rule that denies or asks outranks one that allows. */
+/**
+ * Whether the call may run without asking anyone. A rule that denies or asks outranks one that allows. A command may
+ * write its output into a file only in `workplace`.
+ */
 export function isToolAllowed(
   toolName: string,
   input: Record<string, unknown>,
   rules: PermissionRuleSet,
+  workplace?: Workplace,
 ): boolean {
   if (matchesAny(toolName, input, rules.deny, 'suppress')) return false;
   if (matchesAny(toolName, input, rules.ask, 'suppress')) return false;
-  return matchesAny(toolName, input, rules.allow, 'grant');
+  return matchesAny(toolName, input, rules.allow, 'grant', workplace);
 }
 
 /** The rules for an agent that works in `dir`, as the files hold them now. */
@@ -105,6 +110,7 @@ function matchesAny(
   input: Record<string, unknown>,
   rules: readonly string[],
   quantifier: Quantifier,
+  workplace?: Workplace,
 ): boolean {
   const ofTool = rules.map(parsePermissionRule).filter((rule) => rule?.toolName === toolName);
   const contents = ofTool.flatMap((rule) => rule?.content ?? []);
@@ -114,7 +120,7 @@ function matchesAny(
   if (toolName === 'Bash') {
     const command = typeof input.command === 'string' ? input.command : '';
     return quantifier === 'grant'
-      ? bashCommandAllowed(command, contents)
+      ? bashCommandAllowed(command, contents, workplace)
       : bashCommandSuppressed(command, contents);
   }
   const domains = contents.filter((content) => toolName === 'WebFetch' && content.startsWith('domain:'));

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { splitShellSegments } from '../shellSegments';
 import { isSafeReadOnlyBashCommand, isSafeReadOnlyToolCall } from './readOnlyCommands';
 
 const READ_ONLY = [
@@ -100,6 +99,10 @@ const NOT_PROVEN = [
   'git grep -nOtouch x',
   'git grep --open=touch x',
   'git diff *',
+  'git diff --o*',
+  'git grep -* x',
+  'git reflog d* x',
+  'sort -? x',
   // other programs
   'rm -rf /',
   'mv a b',
@@ -174,15 +177,4 @@ test.each<[tool: string, input: unknown, isReadOnly: boolean]>([
   ['mcp__files__read', {}, false],
 ])('%s with %j only reads: %s', (tool, input, isReadOnly) => {
   expect(isSafeReadOnlyToolCall(tool, input)).toBe(isReadOnly);
-});
-
-test.each([
-  ['git commit -m "a && b"', ['git commit -m "a && b"']],
-  ["echo 'a;\"b' ; ls", ["echo 'a;\"b'", 'ls']],
-  ['git status\nrm x || a | b;;', ['git status', 'rm x', 'a', 'b']],
-  ['sleep 1 & ls >&2', ['sleep 1 & ls >&2']],
-  ['echo "open ; ls', ['echo "open ; ls']],
-  ['  ', []],
-])('%j is cut into its commands', (command, segments) => {
-  expect(splitShellSegments(command)).toEqual(segments);
 });

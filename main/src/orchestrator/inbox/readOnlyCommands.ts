@@ -2,9 +2,9 @@
  * Which tool calls of an agent only read. What cannot be proven to is refused, and a refusal only means that a
  * person is asked.
  *
- * Copied as text into processes that cannot load our modules, so this file imports the splitter alone.
+ * Bundled into processes of their own, so this file imports nothing but the reader of shell lines.
  */
-import { hasCommandSubstitution, splitShellSegments } from '../shellSegments';
+import { readShellLine, type ShellCommand, type ShellWord } from '../shellLine';
 
 export const ACCEPT_EDITS_SAFE_READONLY_TOOLS: readonly string[] = [
   'Read',
@@ -65,33 +65,35 @@ export function isSafeReadOnlyToolCall(toolName: string, input: unknown): boolea
   return 'command' in input && typeof input.command === 'string' && isSafeReadOnlyBashCommand(input.command);
 }
 
-/** An escaped quote would hide a command from the splitter, and a variable or a list can become anything. */
-const MISLEADING = /\\['"]|[${]/;
-/** Line breaks, and blanks that a shell takes for letters. */
-const ODD_BLANK = /[^\S \t]/;
-
 export function isSafeReadOnlyBashCommand(rawCommand: string): boolean {
-  const command = rawCommand.trim();
-  if (MISLEADING.test(command) || ODD_BLANK.test(command)) return false;
-  const segments = splitShellSegments(command);
-  return segments.length > 0 && segments.every(isSafeReadOnlySegment);
+  const line = rawCommand.trim();
+  if (/[\r\n]/.test(line) || /[<>&]/.test(line.replaceAll('&&', ''))) return false;
+  const commands = readShellLine(line) ?? [];
+  return commands.length > 0 && commands.every(isReadOnlyCommand);
 }
 
-function isSafeReadOnlySegment(segment: string): boolean {
-  if (hasCommandSubstitution(segment) || /[<>&]/.test(segment)) return false;
-  // `ls () (rm x)` gives `ls` a new meaning.
-  if (/[()]/.test(segment.replace(/'[^']*'|"[^"]*"/g, ''))) return false;
-  const [program = '', ...args] = segment.split(/[ \t]+/);
-  if (program === 'git') return isSafeReadOnlyGitInvocation(args);
-  return SAFE_READONLY_SHELL_PROGRAMS.includes(program) && !writes(program, args);
+/** Whatever its redirections do. */
+export function isReadOnlyCommand({ isPlain, words }: ShellCommand): boolean {
+  if (!isPlain || words.some(mayBecomeOtherOption)) return false;
+  const [program, ...args] = words;
+  if (program?.rest !== 'nothing') return false;
+  if (program.text === 'git') return isSafeReadOnlyGitInvocation(args);
+  return SAFE_READONLY_SHELL_PROGRAMS.includes(program.text) && !writes(program.text, args);
+}
+
+/** A variable can become anything, and a file can be named like an option: `--o*` finds `--output=f`. */
+function mayBecomeOtherOption({ text, rest }: ShellWord): boolean {
+  return rest === 'anything' || (rest === 'files' && text.startsWith('-'));
 }
 
 /** `args` is what follows `git`. A leading option is refused: the subcommand comes first. */
-function isSafeReadOnlyGitInvocation([subcommand = '', ...rawArgs]: readonly string[]): boolean {
-  const args = rawArgs.map(unquoted);
+function isSafeReadOnlyGitInvocation([subcommand, ...words]: readonly ShellWord[]): boolean {
+  const args = words.map(({ text }) => text);
   const [first] = args;
-  if (rawArgs.some(mayBecomeOption) || args.some((arg) => isShortFor(arg, '--output'))) return false;
-  switch (subcommand) {
+  const hasPattern = words.some(({ rest }) => rest === 'files');
+  if (subcommand?.rest !== 'nothing' || words.some(mayBecomeOption)) return false;
+  if (args.some((arg) => isShortFor(arg, '--output'))) return false;
+  switch (subcommand.text) {
     case 'branch':
       return args.every((arg) => READING_BRANCH_FLAGS.test(arg));
     case 'tag':
@@ -99,17 +101,21 @@ function isSafeReadOnlyGitInvocation([subcommand = '', ...rawArgs]: readonly str
     case 'remote':
       if (first === undefined || first === '-v' || first === '--verbose') return args.length <= 1;
       // An address in place of a name would be contacted.
-      return (first === 'show' || first === 'get-url') && args.every((arg) => /^[\w./-]+$/.test(arg));
+      return (
+        !hasPattern &&
+        (first === 'show' || first === 'get-url') &&
+        args.every((arg) => /^[\w./-]+$/.test(arg))
+      );
     case 'config':
       return ['--get', '--get-all', '--get-regexp', '--list', '-l'].includes(first ?? '');
     case 'stash':
       return first === 'list' || first === 'show';
     case 'reflog':
-      return !args.some((arg) => ['expire', 'delete', 'drop', 'write'].includes(arg));
+      return !hasPattern && !args.some((arg) => ['expire', 'delete', 'drop', 'write'].includes(arg));
     case 'grep':
       return !args.some((arg) => isShortFor(arg, '--open-files-in-pager') || /^-[^-]*O/.test(arg));
     default:
-      return ALWAYS_READONLY_GIT_SUBCOMMANDS.includes(subcommand);
+      return ALWAYS_READONLY_GIT_SUBCOMMANDS.includes(subcommand.text);
   }
 }
 
@@ -118,12 +124,12 @@ const READING_BRANCH_FLAGS =
   /^(-[arvil]+|--(all|remotes|verbose|list|show-current|ignore-case|omit-empty|(no-)?(merged|contains|color|column|abbrev)|points-at|sort|format)(=.*)?)$/;
 
 /** Some programs that read have an option to write a file or to run another program. */
-function writes(program: string, rawArgs: readonly string[]): boolean {
-  const args = rawArgs.map(unquoted);
+function writes(program: string, words: readonly ShellWord[]): boolean {
+  const args = words.map(({ text }) => text);
   switch (program) {
     case 'sort':
       return (
-        rawArgs.some(mayBecomeOption) ||
+        words.some(mayBecomeOption) ||
         args.some(
           (arg) =>
             /^-[^-]*o/.test(arg) || isShortFor(arg, '--output') || isShortFor(arg, '--compress-program'),
@@ -131,27 +137,23 @@ function writes(program: string, rawArgs: readonly string[]): boolean {
       );
     case 'uniq': // writes the second file that it is given
       return (
-        args.some((arg) => arg === '--' || /[*?[]/.test(arg)) ||
+        words.some(({ text, rest }) => text === '--' || rest === 'files') ||
         args.filter((arg) => arg === '-' || !arg.startsWith('-')).length > 1
       );
     case 'rg':
-      return rawArgs.some(mayBecomeOption) || args.some((arg) => /^--(pre|hostname-bin)(=|$)/.test(arg));
+      return words.some(mayBecomeOption) || args.some((arg) => /^--(pre|hostname-bin)(=|$)/.test(arg));
     default:
       return false;
   }
 }
 
-/** A file can be named like an option, and a pattern that begins with a wildcard finds it. */
-function mayBecomeOption(rawArg: string): boolean {
-  return /^(''|"")*[*?[]/.test(rawArg);
+/** A pattern that begins with a wildcard finds a file that is named like an option. */
+function mayBecomeOption({ text, rest }: ShellWord): boolean {
+  return rest === 'files' && text === '';
 }
 
 /** Long options may be cut short as long as they stay clear. */
 function isShortFor(arg: string, option: string): boolean {
   const name = arg.split('=', 1)[0] ?? '';
   return name.length > 2 && option.startsWith(name);
-}
-
-function unquoted(token: string): string {
-  return token.replace(/["'\\]/g, '');
 }
