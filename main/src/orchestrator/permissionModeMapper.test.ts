@@ -20,21 +20,27 @@ beforeEach(() => {
   });
 });
 
+const edit = (file_path: string) => ({ file_path });
 const call = (tool_name: string, tool_input: unknown = {}) => ({ tool_name, tool_input });
 
 test.each([
   ['default', call('Read', { file_path: 'a' }), true],
-  ['default', call('Edit'), true],
-  ['acceptEdits', call('Edit'), false],
+  ['default', call('Edit', edit('/tree/a')), true],
+  ['acceptEdits', call('Edit', edit('/tree/a')), false],
+  ['acceptEdits', call('Edit', edit('/tree/.git/config')), true],
+  ['acceptEdits', call('Edit', edit('/tree/../a')), true],
+  ['acceptEdits', call('Edit', edit('a')), true],
+  ['acceptEdits', call('Edit', edit('~/a')), true],
+  ['acceptEdits', call('Edit'), true],
   ['acceptEdits', call('Read', { file_path: 'a' }), false],
   ['acceptEdits', call('Bash', { command: 'git status -s' }), false],
   ['acceptEdits', call('Bash', { command: 'rm -rf /' }), true],
   ['acceptEdits', call('Bash'), true],
-  ['auto', call('Write'), false],
+  ['auto', call('Write', edit('/tree/a')), false],
   ['auto', call('WebFetch'), true],
   ['dontAsk', call('Bash', { command: 'rm -rf /' }), false],
 ] as const)('in the mode "%s", is a person asked about %j: %s', async (mode, input, isAsked) => {
-  expect(await buildPreToolUseHook(mode, runId)(input)).toEqual({
+  expect(await buildPreToolUseHook(mode, runId, { worktreePath: '/tree' })(input)).toEqual({
     hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'allow' },
   });
   expect(asked).toEqual(isAsked ? [input.tool_name] : []);

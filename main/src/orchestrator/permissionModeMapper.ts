@@ -6,6 +6,7 @@ import { type ApprovalDecision, ApprovalRouter } from './approvalRouter';
 import { isSafeReadOnlyToolCall } from './inbox/readOnlyCommands';
 import { makeLoggerLike } from './loggerLike';
 import { SprintLaneStore } from './sprintLaneStore';
+import { editedFile, editsOwnFiles, mayWriteUnasked, OWN_FILE_REASON, type Workplace } from './writableFiles';
 
 export interface PreToolUseHookAnswer {
   hookSpecificOutput: {
@@ -31,16 +32,32 @@ export type PreToolUseHook = (
 
 export const ACCEPT_EDITS_AUTO_APPROVE_TOOLS: readonly string[] = ['Edit', 'Write', 'MultiEdit'];
 
-/** What the mode "acceptEdits" lets through, in every lane: edits, and what provably only reads. */
-export function isAcceptEditsAutoApprovable(toolName: string, toolInput: unknown): boolean {
-  return ACCEPT_EDITS_AUTO_APPROVE_TOOLS.includes(toolName) || isSafeReadOnlyToolCall(toolName, toolInput);
+/**
+ * What the mode "acceptEdits" lets through, in every lane: edits in the session's worktree, and what provably only
+ * reads. Our "allow" also overrules the agent's own care for files elsewhere.
+ */
+export function isAcceptEditsAutoApprovable(
+  toolName: string,
+  toolInput: unknown,
+  workplace: Workplace | undefined,
+): boolean {
+  if (!ACCEPT_EDITS_AUTO_APPROVE_TOOLS.includes(toolName)) return isSafeReadOnlyToolCall(toolName, toolInput);
+  const file = editedFile(toolName, toolInput);
+  return file !== undefined && workplace !== undefined && mayWriteUnasked(file, workplace);
 }
 
-export function buildPreToolUseHook(mode: PermissionMode, runId: string): PreToolUseHook {
+export function buildPreToolUseHook(
+  mode: PermissionMode,
+  runId: string,
+  workplace?: Workplace,
+): PreToolUseHook {
   const acceptsEdits = mode === 'acceptEdits' || mode === 'auto';
   return async (input) => {
+    const { tool_name: toolName, tool_input: toolInput } = input;
+    if (editsOwnFiles(toolName, toolInput, workplace))
+      return answer({ behavior: 'deny', message: OWN_FILE_REASON });
     const isAllowed =
-      mode === 'dontAsk' || (acceptsEdits && isAcceptEditsAutoApprovable(input.tool_name, input.tool_input));
+      mode === 'dontAsk' || (acceptsEdits && isAcceptEditsAutoApprovable(toolName, toolInput, workplace));
     if (isAllowed) return answer({ behavior: 'allow' });
     return routePreToolUseThroughApprovalRouter(input, runId, 'PermissionModeMapper');
   };

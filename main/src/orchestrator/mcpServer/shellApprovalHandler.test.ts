@@ -18,13 +18,14 @@ let asked: ApprovalRequest[];
 beforeEach(async () => {
   db = migratedDatabase();
   const { project, session } = projectWithSession(db);
-  runId = insertRun(db, { project_id: project.id, session_id: session.id });
+  runId = insertRun(db, { project_id: project.id, session_id: session.id, worktree_path: '/tree' });
   approvals = ApprovalRouter.initialize(db);
   asked = [];
   approvals.on('approvalCreated', (request: ApprovalRequest) => asked.push(request));
   socket = await agentSocket(db);
 });
 
+const edit = (file_path: string) => ({ toolName: 'Edit', toolInput: { file_path } });
 const bash = (command: string) => ({ toolName: 'Bash', toolInput: { command } });
 const status = () => db.prepare('SELECT status FROM workflow_runs WHERE id = ?').pluck().get(runId);
 
@@ -38,7 +39,8 @@ function ask(call: Record<string, unknown>, client = CLAUDE) {
 test.each<[string, Record<string, unknown>, string, 'asked' | 'unasked']>([
   ['a command', bash('rm -r build'), 'default', 'asked'],
   ['an edit', { toolName: 'Edit', toolInput: {} }, 'default', 'asked'],
-  ['an edit', { toolName: 'Edit', toolInput: {} }, 'acceptEdits', 'unasked'],
+  ['an edit', edit('/tree/a'), 'acceptEdits', 'unasked'],
+  ['an edit elsewhere', edit('/a'), 'acceptEdits', 'asked'],
   ['what a rule allows', bash('npm test'), 'default', 'unasked'],
   ['what the gate has judged', { ...bash('npm test'), asked: true }, 'default', 'asked'],
   ['a question', { toolName: 'AskUserQuestion', toolInput: {} }, 'default', 'unasked'],

@@ -16,6 +16,7 @@ import {
 } from '../permissionModeMapper';
 import { isToolAllowed, loadMergedPermissionRules, type PermissionRuleSet } from '../permissionRules';
 import { resolveRunAgentPermissionMode } from '../sessions/sessionPermissionMode';
+import { editsOwnFiles, OWN_FILE_REASON, type Workplace } from '../writableFiles';
 import { resolveCaller } from './callerResolver';
 import { CLAUDE_HOOK_CLIENT, type RequestFrame } from './frames';
 
@@ -29,6 +30,7 @@ interface ToolCall {
   runId: string;
   toolName: string;
   toolInput: Record<string, unknown>;
+  workplace: Workplace | undefined;
 }
 
 export interface ShellVerdict {
@@ -38,17 +40,23 @@ export interface ShellVerdict {
   updatedInput?: Record<string, unknown>;
 }
 
-/** Never fails: what cannot be decided is denied. */
+/** Never fails: what cannot be decided is denied. Null leaves the decision to the agent. */
 export async function interactiveShellHookHandler(
   deps: ShellApprovalDeps,
   { runId, client, fields }: RequestFrame,
   signal: AbortSignal,
-): Promise<ShellVerdict> {
+): Promise<ShellVerdict | null> {
   try {
-    const { toolName, toolInput, asked } = fields;
+    const { toolName, toolInput, asked, cwd, ownFilesOnly } = fields;
     if (typeof toolName !== 'string' || !isRecord(toolInput))
       throw new Error('The request names no tool call.');
-    const call = { runId, toolName, toolInput };
+    const worktreePath = resolveCaller(deps.db, runId, '')?.caller.worktreePath;
+    const workplace = worktreePath
+      ? { worktreePath, cwd: typeof cwd === 'string' ? cwd : undefined }
+      : undefined;
+    const call = { runId, toolName, toolInput, workplace };
+    if (editsOwnFiles(toolName, toolInput, workplace)) throw new Error(OWN_FILE_REASON);
+    if (ownFilesOnly === true) return null;
     // `asked`: the gate has judged by the same rules already.
     if (!isAllowedUnasked(deps, call, asked === true)) return await askPerson(deps, call, client, signal);
     showDispatchToSprint(call);
@@ -59,22 +67,19 @@ export async function interactiveShellHookHandler(
 }
 
 function isAllowedUnasked(deps: ShellApprovalDeps, call: ToolCall, isJudged: boolean): boolean {
-  const { runId, toolName, toolInput } = call;
+  const { runId, toolName, toolInput, workplace } = call;
   if (toolName === 'AskUserQuestion') return true; // the terminal asks it by itself
-  const rules = rulesFor(deps.db, runId);
+  const rules: PermissionRuleSet = workplace
+    ? loadMergedPermissionRules(workplace.worktreePath)
+    : { allow: [], deny: [], ask: [] };
   if (toolName.startsWith(HALVORAN_MCP_TOOL_PREFIX)) {
     // The system's own tools report to the system. Only what a rule forbids or asks about stands above them.
     return isToolAllowed(toolName, toolInput, { ...rules, allow: [toolName] });
   }
   if (isJudged) return false;
   const mode = resolveRunAgentPermissionMode(deps.db, runId, deps.getDefaultAgentPermissionMode);
-  if (mode === 'acceptEdits' && isAcceptEditsAutoApprovable(toolName, toolInput)) return true;
-  return isToolAllowed(toolName, toolInput, rules);
-}
-
-function rulesFor(db: DatabaseLike, runId: string): PermissionRuleSet {
-  const worktreePath = resolveCaller(db, runId, '')?.caller.worktreePath;
-  return worktreePath ? loadMergedPermissionRules(worktreePath) : { allow: [], deny: [], ask: [] };
+  if (mode === 'acceptEdits' && isAcceptEditsAutoApprovable(toolName, toolInput, workplace)) return true;
+  return isToolAllowed(toolName, toolInput, rules, workplace);
 }
 
 async function askPerson(

@@ -32,9 +32,9 @@ export class AgentGates {
       PreToolUse: [{ hooks: [hook], timeout: HOOK_TIMEOUT_SECONDS }],
     });
     if (spawn.isolation) return { hooks: watchedBy(makeIsolationPreToolUseHook()) };
-    const { runId, spawnKey } = run.identity;
+    const { runId, spawnKey, worktreePath } = run.identity;
     const gate: GateOptions = {
-      ...this.gate(runId, () => run.rules, run.asks, spawnKey, spawn.permissionMode),
+      ...this.gate(runId, () => run.rules, run.asks, spawnKey, spawn.permissionMode, worktreePath),
       adoptMode: (mode) => this.adoptMode(run, mode),
     };
     return { hooks: watchedBy(makeAutoModePreToolUseHook(gate)), canUseTool: makeCanUseTool(gate) };
@@ -75,6 +75,7 @@ export class AgentGates {
     asks = this.openAsks(gateId, gateId),
     source = gateId,
     legacyMode?: string,
+    worktreePath?: string,
   ): GateOptions {
     const { settings, logger } = this;
     const owner = settings.resolveOwnerSessionId(gateId);
@@ -82,6 +83,7 @@ export class AgentGates {
       mode: settings.readLiveSessionMode(owner),
       isUngated: owner === null ? legacyMode === 'ignore' : settings.isUngated(owner),
       rules: rules(),
+      worktreePath,
     });
     return { gateId, source, policy, asks, logger };
   }

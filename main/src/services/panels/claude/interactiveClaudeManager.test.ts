@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -9,6 +9,7 @@ import { eventually } from '../../../../../test/builders';
 import { answersToolCall, type ScriptedBlock } from '../../../../../test/model/scriptedModel';
 import { createPanel } from '../../../database/repositories/panels';
 import { ApprovalRouter } from '../../../orchestrator/approvalRouter';
+import { getHalvoranSubdirectory } from '../../../utils/halvoranDirectory';
 
 const tool = (name: string, input: Record<string, unknown>): ScriptedBlock[] => [
   { type: 'tool', name, input },
@@ -71,6 +72,18 @@ test('a person decides about tool calls, and the agent does what was decided', a
   await eventually(lane.turns).toEqual([1, 1]);
   expect(readFileSync(join(lane.git.path, 'tea'), 'utf8')).toBe('coffee\n');
   await eventually(() => JSON.stringify(lane.said())).toContain('No tea before noon.');
+});
+
+test('an agent that nobody watches writes what it likes, except our own files', async () => {
+  const settings = getHalvoranSubdirectory('config.json');
+  const lane = await terminalLane((request) => {
+    const calls = JSON.stringify(request.body.messages).split('"tool_result"').length - 1;
+    const file = [settings, join(lane.git.path, 'tea')][calls];
+    return file ? tool('Write', { file_path: file, content: '{}' }) : 'done';
+  });
+  void lane.open('go', { permissionMode: 'ignore' });
+  await eventually(lane.turns).toEqual([1, 1]);
+  expect([settings, join(lane.git.path, 'tea')].map((file) => existsSync(file))).toEqual([false, true]);
 });
 
 test('a session is busy as long as its agent, also with what waited in the terminal or was cut short', async () => {

@@ -17,6 +17,7 @@ test.each<[boolean, PermissionMode | undefined, string | undefined]>([
   const gates = PreToolUse.filter(({ matcher }) => matcher === '*');
   const commands = gates.map(({ hooks: [hook] }) => hook?.command.match(/\w+ShellHook/)?.[0]);
   expect(commands).toEqual(isGated ? ['preToolUseShellHook'] : []);
+  expect(PreToolUse).toHaveLength(2);
   expect(PreToolUse.at(-1)?.matcher).toBe('AskUserQuestion');
 });
 

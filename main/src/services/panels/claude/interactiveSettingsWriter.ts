@@ -8,7 +8,7 @@ import type { PermissionMode } from '../../../../../shared/types/permissionMode'
 import type { LoggerLike } from '../../../../../shared/types/seams';
 import { isRecord } from '../../../../../shared/utils/isRecord';
 import { parsedJson } from '../../../../../shared/utils/parsedJson';
-import { USER_BROWSER_ENV } from '../../../orchestrator/shellHooks/environment';
+import { OWN_FILES_ONLY, USER_BROWSER_ENV } from '../../../orchestrator/shellHooks/environment';
 import { shippedFile } from '../../../shippedFile';
 import { hostApplication } from '../../../utils/hostApplication';
 import { findScriptRuntimeExecutable, runAsScriptRuntimeGuardEnv } from '../../../utils/scriptRuntime';
@@ -19,6 +19,7 @@ import { HOOK_TIMEOUT_SECONDS } from './toolPermissions';
 const NOTICE_TIMEOUT_SECONDS = 5;
 
 const GATE_SCRIPT = 'preToolUseShellHook';
+const EDITS = 'Edit|MultiEdit|NotebookEdit|Write';
 
 interface HookGroup {
   matcher?: string;
@@ -35,23 +36,26 @@ export function resolveShellHookScriptPathForFilename(fileName: string, director
 }
 
 /**
- * The hooks of a terminal. A session that is not to be asked has no gate; its agent judges by itself. What a spawn
- * leaves open is gated.
+ * The hooks of a terminal. In a session that is not to be asked the agent judges by itself, and the gate only guards
+ * our own files. What a spawn leaves open is gated.
  */
 export async function resolveInlineGatingHooks(
   agentPermissionMode: PermissionMode | undefined,
   legacyMode: string | null | undefined,
   directory?: string,
 ): Promise<InlineHooks> {
-  const group = async (script: string, matcher?: string, timeout = NOTICE_TIMEOUT_SECONDS) => {
-    const command = await hookCommand(resolveShellHookScriptPathForFilename(`${script}.cjs`, directory));
+  const group = async (script: string, matcher?: string, timeout = NOTICE_TIMEOUT_SECONDS, option = '') => {
+    const path = resolveShellHookScriptPathForFilename(`${script}.cjs`, directory);
+    const command = (await hookCommand(path)) + option;
     return { ...(matcher && { matcher }), hooks: [{ type: 'command' as const, command, timeout }] };
   };
   const isGated =
     legacyMode !== 'ignore' && agentPermissionMode !== 'auto' && agentPermissionMode !== 'dontAsk';
   return {
     PreToolUse: [
-      ...(isGated ? [await group(GATE_SCRIPT, '*', HOOK_TIMEOUT_SECONDS)] : []),
+      await (isGated
+        ? group(GATE_SCRIPT, '*', HOOK_TIMEOUT_SECONDS)
+        : group(GATE_SCRIPT, EDITS, HOOK_TIMEOUT_SECONDS, ` ${OWN_FILES_ONLY}`)),
       await group('questionShellHook', 'AskUserQuestion'),
     ],
     Stop: [await group('stopShellHook')],

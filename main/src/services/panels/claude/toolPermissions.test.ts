@@ -8,6 +8,7 @@ import { eventually } from '../../../../../test/builders';
 import { answersToolCall, type ScriptedBlock } from '../../../../../test/model/scriptedModel';
 import { type ApprovalRequest, ApprovalRouter } from '../../../orchestrator/approvalRouter';
 import { QuestionRouter } from '../../../orchestrator/questionRouter';
+import { settingsPath } from '../../settings/settingsFile';
 import { judgeToolCall } from './toolPermissions';
 
 const RULES = {
@@ -16,7 +17,10 @@ const RULES = {
   ask: ['mcp__halvoran__halvoran_run_eval'],
 };
 
-const edit = { toolName: 'Edit', input: { file_path: 'a' } };
+const worktreePath = '/work/tree';
+const edit = { toolName: 'Edit', input: { file_path: '/work/tree/a' } };
+const editElsewhere = { toolName: 'Edit', input: { file_path: '/work/a' } };
+const ownEdit = { toolName: 'Write', input: { file_path: settingsPath() } };
 const bash = (command: string) => ({ toolName: 'Bash', input: { command } });
 const question = { toolName: 'AskUserQuestion', input: {} };
 const ownTool = { toolName: 'mcp__halvoran__halvoran_report_step', input: {} };
@@ -24,6 +28,8 @@ const askedOwnTool = { toolName: 'mcp__halvoran__halvoran_run_eval', input: {} }
 
 test.each([
   [edit, 'person', 'allow', 'agent', 'agent'],
+  [editElsewhere, 'person', 'person', 'agent', 'agent'],
+  [ownEdit, 'never', 'never', 'never', 'never'],
   [bash('ls'), 'person', 'allow', 'agent', 'agent'],
   [bash('rm -rf /'), 'person', 'person', 'agent', 'agent'],
   [bash('git status -s'), 'allow', 'allow', 'agent', 'agent'],
@@ -32,11 +38,10 @@ test.each([
   [askedOwnTool, 'person', 'person', 'agent', 'agent'],
 ])('%j is decided by the session', (call, ...verdicts) => {
   const modes: PermissionMode[] = ['default', 'acceptEdits', 'auto', 'dontAsk'];
-  expect(modes.map((mode) => judgeToolCall(call, { mode, isUngated: false, rules: RULES }))).toEqual(
-    verdicts,
-  );
-  const ungated = judgeToolCall(call, { mode: 'default', isUngated: true, rules: RULES });
-  expect(ungated).toBe(call === question ? 'question' : 'allow');
+  const policy = { isUngated: false, rules: RULES, worktreePath };
+  expect(modes.map((mode) => judgeToolCall(call, { ...policy, mode }))).toEqual(verdicts);
+  const ungated = judgeToolCall(call, { ...policy, mode: 'default', isUngated: true });
+  expect(ungated).toBe(call === question ? 'question' : call === ownEdit ? 'never' : 'allow');
 });
 
 const command = (line: string): ScriptedBlock[] => [

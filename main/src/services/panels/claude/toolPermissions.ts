@@ -16,6 +16,7 @@ import {
 } from '../../../orchestrator/permissionModeMapper';
 import { isToolAllowed, type PermissionRuleSet } from '../../../orchestrator/permissionRules';
 import { QuestionRouter } from '../../../orchestrator/questionRouter';
+import { editsOwnFiles, OWN_FILE_REASON } from '../../../orchestrator/writableFiles';
 import { errorMessage } from '../../../utils/errorMessage';
 import type { OpenAsks } from './openAsks';
 
@@ -28,13 +29,15 @@ const ISOLATION_REASON = 'Global-agent isolation: only the halvoran global-agent
 export interface ToolCall {
   toolName: string;
   input: Record<string, unknown>;
+  /** The folder in which the agent's shell stands. */
+  cwd?: string;
 }
 
 /**
  * "question": it asks the user something. "agent": the agent's own mode of the same name decides. "person":
- * somebody has to.
+ * somebody has to. "never": nobody may allow it.
  */
-export type ToolVerdict = 'allow' | 'question' | 'agent' | 'person';
+export type ToolVerdict = 'allow' | 'question' | 'agent' | 'person' | 'never';
 
 export interface ToolPolicy {
   /** The session's mode at this moment. */
@@ -42,19 +45,22 @@ export interface ToolPolicy {
   /** The session has switched asking off altogether. */
   isUngated: boolean;
   rules: PermissionRuleSet;
+  worktreePath: string | undefined;
 }
 
 type PreToolUseInput = Extract<HookInput, { hook_event_name: 'PreToolUse' }>;
 
 export function judgeToolCall(
-  { toolName, input }: ToolCall,
-  { mode, isUngated, rules }: ToolPolicy,
+  { toolName, input, cwd }: ToolCall,
+  { mode, isUngated, rules, worktreePath }: ToolPolicy,
 ): ToolVerdict {
+  const workplace = worktreePath === undefined ? undefined : { worktreePath, cwd };
   if (toolName === 'AskUserQuestion') return 'question';
+  if (editsOwnFiles(toolName, input, workplace)) return 'never';
   if (isUngated || isOwnTool(toolName, input, rules)) return 'allow';
   if (mode === 'auto' || mode === 'dontAsk') return 'agent';
-  if (mode === 'acceptEdits' && isAcceptEditsAutoApprovable(toolName, input)) return 'allow';
-  return isToolAllowed(toolName, input, rules) ? 'allow' : 'person';
+  if (mode === 'acceptEdits' && isAcceptEditsAutoApprovable(toolName, input, workplace)) return 'allow';
+  return isToolAllowed(toolName, input, rules, workplace) ? 'allow' : 'person';
 }
 
 /** The system's own tools report to the system; only a rule of the user's stands above them. */
@@ -139,6 +145,8 @@ async function carryOut(
       return gate.asks.wait(signal, () =>
         routePreToolUseThroughApprovalRouter(input, gateId, CALLER, logger, source),
       );
+    case 'never':
+      return answer('deny', OWN_FILE_REASON);
     default:
       return answer('allow');
   }
@@ -168,9 +176,9 @@ function preToolUse(
 ): HookCallback {
   return async (input, _toolUseId, { signal }) => {
     if (input.hook_event_name !== 'PreToolUse') return {};
-    const { tool_name: toolName, tool_input } = input;
+    const { tool_name: toolName, tool_input, cwd } = input;
     try {
-      return await decide(input, { toolName, input: isRecord(tool_input) ? tool_input : {} }, signal);
+      return await decide(input, { toolName, input: isRecord(tool_input) ? tool_input : {}, cwd }, signal);
     } catch (error) {
       return answer('deny', `Internal permission error: ${errorMessage(error)}`);
     }
