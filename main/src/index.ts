@@ -4,6 +4,9 @@
  * Start with boot/bootSteps.ts: the services in the order in which they are built.
  */
 import './cleanEnvironment';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { inspect } from 'node:util';
 import { BOOT_SLOTS, type BootHooks, runBootSlots } from './boot';
 import { createAppServices } from './ipc/services';
@@ -16,7 +19,7 @@ import { errorMessage } from './utils/errorMessage';
 import {
   getHalvoranDirectory,
   getHalvoranSubdirectory,
-  keepHalvoranDirectoryPrivate,
+  prepareHalvoranDirectory,
 } from './utils/halvoranDirectory';
 import { setHostApplication } from './utils/hostApplication';
 import { writeInstanceRecord } from './utils/instanceRecord';
@@ -24,6 +27,8 @@ import { formatProcessWarning } from './utils/processWarnings';
 import { mainWindow } from './windowManager';
 
 export { mainWindow };
+
+process.exitCode = 1; // for an end that nobody meant
 
 process.on('warning', (warning) => console.warn(formatProcessWarning(warning, process.pid)));
 // A terminal that goes away must not take the program with it.
@@ -35,7 +40,7 @@ setHostApplication({
   runAsScriptEnv: runAsScriptEnvironment(),
 });
 
-keepHalvoranDirectoryPrivate();
+const storageObstacle = prepareHalvoranDirectory();
 await installBrotliFetchGuard(); // ahead of the first request
 initTelemetry(readTelemetryConfigSync());
 
@@ -43,8 +48,10 @@ const hasScreen =
   process.platform !== 'linux' || Boolean(process.env.DISPLAY) || Boolean(process.env.WAYLAND_DISPLAY);
 const services = createAppServices();
 const hooks: BootHooks[] = [];
+// Without a place for its data the program can still say so in a window.
+const dataDirectory = storageObstacle ? mkdtempSync(join(tmpdir(), 'halvoran-')) : getHalvoranDirectory();
 const shell = createShell({
-  dataDirectory: getHalvoranDirectory(),
+  dataDirectory,
   headless: !hasScreen,
   browserSwitches: process.argv.filter((argument) => argument.startsWith('--remote-debugging-port=')),
 });
@@ -55,7 +62,11 @@ services.rpcContext = {};
 // Agents are at work in this process, and what nobody has caught concerns one of them at most.
 process.on('uncaughtException', (error) => reportFatalError('[Main] Nobody caught this error:', error));
 
-if (shell.app.acquireInstanceLock()) await start();
+if (storageObstacle) {
+  shell.app.on('exiting', () => rmSync(dataDirectory, { recursive: true }));
+  console.error(storageObstacle);
+  await giveUp(storageObstacle);
+} else if (shell.app.acquireInstanceLock()) await start();
 else {
   console.log('Halvoran runs on this data directory already. Its window comes to the front.');
   process.exit(0);
@@ -71,18 +82,19 @@ async function start(): Promise<void> {
     await runBootSlots(BOOT_SLOTS, services, hooks, isPackaged() && process.env.NODE_ENV !== 'test');
   } catch (error) {
     reportFatalError('[Main] Halvoran could not start.', error);
-    if (hasScreen) await showFailedStart(error);
-    shell.app.exit(1);
+    const reason = error instanceof Error && error.cause ? error.cause : error;
+    await giveUp(`${errorMessage(reason)}\n\nThe log in ${getHalvoranSubdirectory('logs')} says more.`);
   }
 }
 
-/** For whoever clicked an icon and sees no terminal. Where the browser itself is the fault, the log has to do. */
-async function showFailedStart(error: unknown): Promise<void> {
-  const reason = error instanceof Error && error.cause ? error.cause : error;
-  const detail = `${errorMessage(reason)}\n\nThe log in ${getHalvoranSubdirectory('logs')} says more.`;
-  await shell.desktop
-    .showMessageBox(null, { message: 'Halvoran could not start.', detail, buttons: ['Quit'], cancelId: 0 })
-    .catch(() => {});
+/** Tells whoever clicked an icon and sees no terminal. Where the browser itself is the fault, the log has to do. */
+async function giveUp(detail: string): Promise<void> {
+  if (hasScreen) {
+    await shell.desktop
+      .showMessageBox(null, { message: 'Halvoran could not start.', detail, buttons: ['Quit'], cancelId: 0 })
+      .catch(() => {});
+  }
+  shell.app.exit(1);
 }
 
 /** On disk at once, since the process may not live long enough for more. */

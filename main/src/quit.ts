@@ -2,6 +2,7 @@ import type { BootHooks } from './boot/bootStep';
 import type { AppServices } from './ipc/services';
 import { makeLoggerLike } from './orchestrator/loggerLike';
 import { runQuitDrain } from './quitDrain';
+import { withoutBackupWish } from './services/backups/backupWish';
 import { nextStartArguments } from './services/demo/demoBoot';
 import { flushDevDebugLogs } from './utils/devDebugLog';
 import { armRelaunchIfRequested, cancelRelaunchOnQuit } from './utils/relaunchIntent';
@@ -52,7 +53,10 @@ async function drainAndExit(services: AppServices, hooks: readonly BootHooks[]):
     { stop: flushDevDebugLogs },
   ];
   await runQuitDrain(lastSteps, logger);
-  armRelaunchIfRequested(() => services.shell.app.relaunch(nextStartArguments(process.argv.slice(1))));
+  armRelaunchIfRequested((furtherArguments) => {
+    const args = withoutBackupWish(nextStartArguments(process.argv.slice(1)));
+    services.shell.app.relaunch([...args, ...furtherArguments]);
+  });
   services.shell.app.exit();
 }
 

@@ -1,8 +1,10 @@
-import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { spawnSync } from 'node:child_process';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
-import { eventually } from '../builders';
+import { builtProgram } from '../build';
+import { eventually, temporaryFolder } from '../builders';
 import { type RunningApp, startApp } from '.';
 
 const theme = ({ page }: RunningApp) => page.evaluate(() => document.documentElement.className);
@@ -78,4 +80,14 @@ test('data of a newer version stays as it is until the user opens it anyway', as
   expect(readFileSync(file).equals(before)).toBe(true);
   const app = await startApp({ dataDirectory, firstAnswer: 'Open Anyway' });
   expect(await app.page.title()).toBe('Halvoran');
+});
+
+test('a start that cannot write to its data folder says so and fails', async () => {
+  const dataDirectory = join(temporaryFolder(), 'a-file/data');
+  writeFileSync(dirname(dataDirectory), '');
+  const { status, stderr } = spawnSync(process.execPath, [join(await builtProgram(), 'main/index.js')], {
+    env: { PATH: process.env.PATH, HALVORAN_DIR: dataDirectory },
+    encoding: 'utf8',
+  });
+  expect([status, stderr]).toEqual([1, expect.stringContaining(`the data folder ${dataDirectory}`)]);
 });

@@ -1,18 +1,31 @@
 import type { AppServices } from '../ipc/services';
+import { listBackups } from '../services/backups/backupFolder';
+import { wishForBackup } from '../services/backups/backupWish';
 import { runSnapshotWorker } from '../services/backups/databaseBackupTask';
 import { DatabaseBackupService } from '../services/databaseBackupService';
 import { shippedFile } from '../shippedFile';
 import { getHalvoranSubdirectory } from '../utils/halvoranDirectory';
+import { requestRelaunchOnQuit } from '../utils/relaunchIntent';
 import type { BootHooks } from './bootStep';
 
 /** Backs up the user's own database; the one of a demonstration would take its place among the backups. */
-export function startBackups({ databaseService, logger }: AppServices): BootHooks | undefined {
+export function startBackups(services: AppServices): BootHooks | undefined {
+  const { databaseService, logger, rpcContext, shell } = services;
   const db = databaseService.getDb();
-  if (db.name !== getHalvoranSubdirectory('sessions.db')) return undefined;
+  const isOwn = db.name === getHalvoranSubdirectory('sessions.db');
+  const backupsDir = getHalvoranSubdirectory('backups');
+  rpcContext.backupOps = {
+    list: () => (isOwn ? listBackups(backupsDir) : []),
+    restore(day) {
+      requestRelaunchOnQuit([wishForBackup(day)]);
+      shell.app.quit();
+    },
+  };
+  if (!isOwn) return undefined;
   const worker = shippedFile('databaseBackupWorker.js');
   const backups = new DatabaseBackupService({
     db,
-    backupsDir: getHalvoranSubdirectory('backups'),
+    backupsDir,
     runTask: (task) => runSnapshotWorker(worker, task),
     logger,
   });

@@ -1,6 +1,8 @@
 import { DatabaseService, setDatabaseService } from '../database';
 import type { AppServices } from '../ipc/services';
 import { getBootDatabasePath, getDemoBootError } from '../services/demo/demoBoot';
+import type { ShellApp } from '../shell';
+import { restoreBeforeOpening } from './backupRestore';
 
 declare module '../ipc/services' {
   interface AppServices {
@@ -13,6 +15,7 @@ export async function openDatabase(services: AppServices): Promise<void> {
   const { logger, shell } = services;
   const demoError = getDemoBootError();
   if (demoError) logger.warn(`[Main] The demonstration is not available: ${demoError}`);
+  if ((await restoreBeforeOpening(services)) === 'quit') return endStart(shell.app);
   const database = new DatabaseService(getBootDatabasePath(), logger);
   // Whoever copies the file alone has all the work in it. Until the very end somebody may still write.
   shell.app.on('exiting', () => database.close());
@@ -26,12 +29,17 @@ export async function openDatabase(services: AppServices): Promise<void> {
     });
     if (answer !== openAnyway) {
       database.close();
-      shell.app.exit();
-      await new Promise(() => {}); // nothing of the start may follow
+      return endStart(shell.app);
     }
   }
   database.initialize();
   setDatabaseService(database);
   services.databaseService = database;
   services.rpcContext.db = database.getDb();
+}
+
+/** Never answers, so nothing of the start follows. */
+function endStart(app: ShellApp): Promise<never> {
+  app.exit();
+  return new Promise(() => {});
 }

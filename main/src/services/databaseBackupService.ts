@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
 import { inBackground } from '../utils/background';
 import { errorMessage } from '../utils/errorMessage';
+import { backupPath, isBackupName } from './backups/backupFolder';
 import type { BackupTask } from './backups/databaseBackupTask';
 
 export const DATABASE_BACKUP_TICK_INTERVAL_MS = 60 * 60_000;
@@ -48,7 +49,7 @@ export class DatabaseBackupService {
   /** Makes the backup of today unless there is one. */
   async tick(): Promise<void> {
     const { backupsDir, now = () => new Date(), logger } = this.deps;
-    const backup = join(backupsDir, backupName(now()));
+    const backup = backupPath(backupsDir, localDay(now()));
     if (this.isRunning || existsSync(backup)) return;
     this.isRunning = true;
     const partial = `${backup}.partial`;
@@ -123,12 +124,8 @@ export class DatabaseBackupService {
   }
 }
 
-/** Named after the day on the user's calendar. */
-function backupName(now: Date): string {
+/** The day on the user's calendar. */
+function localDay(now: Date): string {
   const [year, month, day] = [now.getFullYear(), now.getMonth() + 1, now.getDate()];
-  return `sessions-${year}-${String(month).padStart(2, '0')}-${String(day).padStart(2, '0')}.db`;
-}
-
-function isBackupName(name: string): boolean {
-  return /^sessions-\d{4}-\d{2}-\d{2}\.db$/.test(name);
+  return `${year}-${String(month).padStart(2, '0')}-${String(day).padStart(2, '0')}`;
 }

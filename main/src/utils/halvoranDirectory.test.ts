@@ -52,15 +52,15 @@ test('the override wins over the command line, which wins over the environment',
 });
 
 test('nobody else may look into the folder, unless the user has chosen it', async () => {
-  const { keepHalvoranDirectoryPrivate } = await startedAs(packaged());
+  const { prepareHalvoranDirectory } = await startedAs(packaged());
   const [own, chosen] = [join(homedir(), '.halvoran'), temporaryFolder()];
   for (const folder of [own, chosen]) {
     mkdirSync(folder, { recursive: true });
     chmodSync(folder, 0o755);
   }
-  keepHalvoranDirectoryPrivate();
+  prepareHalvoranDirectory();
   vi.stubEnv('HALVORAN_DIR', chosen);
-  keepHalvoranDirectoryPrivate();
+  prepareHalvoranDirectory();
   expect([own, chosen].map((folder) => statSync(folder).mode & 0o777)).toEqual([0o700, 0o755]);
 });
 

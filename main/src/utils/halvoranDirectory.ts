@@ -1,7 +1,8 @@
-import { chmodSync, mkdirSync } from 'node:fs';
+import { chmodSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { resolvePackagedVariant } from './buildVariant';
+import { errorMessage } from './errorMessage';
 import { hostApplication } from './hostApplication';
 
 const FLAG = '--halvoran-dir';
@@ -38,14 +39,23 @@ export function getHalvoranSubdirectory(...parts: string[]): string {
 }
 
 /**
+ * Answers why nothing can be kept in the data directory, if so: it belongs to somebody else, or the disk is full.
+ *
  * Shuts other users of the computer out of the conversations and settings that lie there; a folder from an earlier
  * release may be open to them. Who may enter a folder that the user has chosen is theirs to say.
  */
-export function keepHalvoranDirectoryPrivate(): void {
-  if (chosenDirectory()) return;
+export function prepareHalvoranDirectory(): string | undefined {
   const folder = locateHalvoranDirectory();
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  chmodSync(folder, 0o700);
+  const trial = join(folder, `.trial-${process.pid}`);
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    if (!chosenDirectory()) chmodSync(folder, 0o700);
+    writeFileSync(trial, 'trial');
+    rmSync(trial);
+    return undefined;
+  } catch (error) {
+    return `Nothing can be written to the data folder ${folder}: ${errorMessage(error)}`;
+  }
 }
 
 /** Points the whole program at another folder. */

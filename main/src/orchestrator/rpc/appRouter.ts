@@ -2,6 +2,7 @@ import { router } from './procedures';
 import { agentsRouter } from './routers/agents';
 import { agentThreadRouter } from './routers/agentThread';
 import { approvalsRouter } from './routers/approvals';
+import { backupsRouter } from './routers/backups';
 import { claudeAuthRouter } from './routers/claudeAuth';
 import { configRouter } from './routers/config';
 import { dynamicWorkflowsRouter } from './routers/dynamicWorkflows';
@@ -34,6 +35,7 @@ export const appRouter = router({
     agents: agentsRouter,
     agentThread: agentThreadRouter,
     approvals: approvalsRouter,
+    backups: backupsRouter,
     claudeAuth: claudeAuthRouter,
     config: configRouter,
     dynamicWorkflows: dynamicWorkflowsRouter,

@@ -1,5 +1,6 @@
-import { existsSync, renameSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, linkSync, renameSync, rmSync } from 'node:fs';
 import Database from 'better-sqlite3';
+import { syncFile } from '../../utils/replaceFile';
 import {
   ARCHIVE_MARKER_TABLE,
   type ArchiveMarker,
@@ -37,13 +38,29 @@ export async function restoreDatabase(options: RestoreOptions): Promise<string |
   } finally {
     db.close();
   }
+  syncFile(restored);
+  const kept = existsSync(databasePath) ? keepDatabase(databasePath) : undefined;
+  renameSync(restored, databasePath); // at every moment there is a database
+  return kept;
+}
+
+/** Leaves the file where it is, without the journal, which would be taken for that of the next one. */
+function keepDatabase(databasePath: string): string {
   const kept = `${databasePath}.before-${new Date().toISOString().replaceAll(':', '-')}`;
-  const hadDatabase = existsSync(databasePath);
-  for (const suffix of ['', '-wal', '-shm']) {
+  try {
+    new Database(databasePath).close(); // takes the journal in
+  } catch {
+    // It is damaged, and so is kept with whatever lies beside it.
+  }
+  for (const suffix of ['-wal', '-shm']) {
     if (existsSync(databasePath + suffix)) renameSync(databasePath + suffix, kept + suffix);
   }
-  renameSync(restored, databasePath);
-  return hadDatabase ? kept : undefined;
+  try {
+    linkSync(databasePath, kept);
+  } catch {
+    copyFileSync(databasePath, kept); // not every disk knows two names for one file
+  }
+  return kept;
 }
 
 /** Takes out of the copy what was true of the backup only. After this it becomes the database. */

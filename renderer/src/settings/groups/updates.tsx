@@ -2,7 +2,6 @@ import { useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { UpdateCheck } from '../../../../shared/types/updater';
 import { Button } from '../../components/basics/Button';
-import { CopyLine } from '../../components/basics/CopyLine';
 import { Placeholder } from '../../components/states/Placeholder';
 import { requests } from '../../data/requests';
 import { useValue } from '../../data/store';
@@ -10,6 +9,7 @@ import { attempt } from '../../overlays/toastMessages';
 import { updateNews } from '../../updates/updateNews';
 import { versionQuery } from '../../updates/versionQuery';
 import type { Setting, SettingsGroup } from '../setting';
+import { backups } from './backups';
 
 const version: Setting = {
   id: 'updates',
@@ -70,26 +70,6 @@ function updateInWords(
   if (!found.supported) return 'This copy cannot update itself. Get new versions where you got this one.';
   return found.updateAvailable ? `${found.latestVersion} can be downloaded.` : 'This is the newest version.';
 }
-
-const backups: Setting = {
-  id: 'backups',
-  name: 'Backups',
-  words: 'restore database copy data directory',
-  Entry: () => {
-    const folder = useQuery(versionQuery).data?.dataDirectory;
-    return (
-      <div className="setting tall">
-        <div className="grow">
-          Once a day, the last seven are kept
-          <p>
-            Sessions, backlog and everything else that Halvoran knows. Your repositories are in git's care.
-          </p>
-        </div>
-        {folder && <CopyLine text={`${folder}/backups`} label="Copy the folder's path" />}
-      </div>
-    );
-  },
-};
 
 export const updates: SettingsGroup = {
   id: 'updates',
