@@ -1,5 +1,3 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import {
   AGENT_PROVIDER_LABELS,
   type EffortLevel,
@@ -12,6 +10,7 @@ import type { LoggerLike } from '../../../../shared/types/seams';
 import { QUICK_RUN_TYPE_KEY } from '../../../../shared/types/sessionDefaults';
 import type { DatabaseService, DbSession } from '../../database';
 import type { SessionSummaryScheduler } from '../../orchestrator/sessionSummary';
+import { requireWorktree } from '../../orchestrator/sessions/requireWorktree';
 import type { ConfigManager } from '../../services/configManager';
 import { type AgentLane, isPtyLane, resolvePanelLane } from '../../services/panelLanes';
 import type { PanelManager } from '../../services/panelManager';
@@ -58,18 +57,6 @@ export function requireChat(
   if (!panel || !session) throw new Error(`Panel ${panelId} not found`);
   requireWorktree(session);
   return { panel, session };
-}
-
-/**
- * Settings that are written for an agent would bring a worktree back that somebody has deleted, as a plain folder in
- * the project. To git, everything that the agent did there would concern the project's own checkout.
- */
-export function requireWorktree(session: DbSession): void {
-  const { worktree_path: path, worktree_name: branch, is_main_repo, in_place } = session;
-  if (is_main_repo || in_place || existsSync(join(path, '.git'))) return;
-  throw new Error(
-    `The worktree of this session is gone. Its branch ${branch} is still in the project: start a new session from it.`,
-  );
 }
 
 export function requireManager(services: LaneManagers, lane: AgentLane): AbstractCliManager {

@@ -4,6 +4,7 @@ import {
   providerForRuntime,
 } from '../../../../shared/agents';
 import type { ToolPanel } from '../../../../shared/types/panels';
+import { requireWorktree } from '../../orchestrator/sessions/requireWorktree';
 import { type AgentLane, isPtyLane } from '../../services/panelLanes';
 import { untilAccepted } from '../../services/panels/ai/turnAcceptance';
 import type { AbstractCliManager } from '../../services/panels/cli/AbstractCliManager';
@@ -17,7 +18,6 @@ import {
   laneOfPanel,
   readTurnSettings,
   requireManager,
-  requireWorktree,
 } from './chatServices';
 import { reportEagerSpawnFailure } from './terminalFailure';
 
