@@ -1,5 +1,6 @@
 import { TRPCError } from '@trpc/server';
 import { z } from 'zod';
+import type { NoOp } from '../../../../../shared/types/noOp';
 import {
   DECISION_SURFACES,
   FINDING_PRIORITIES,
@@ -45,7 +46,7 @@ export interface ReviewItemsDeps
     runId: string,
     text: string,
     options: { ignoreBlockingReviewItemId: string[]; deliveredAt: 'turn-start' },
-  ) => Promise<{ delivered: true } | { noOp: true; reason: string }>;
+  ) => Promise<{ delivered: true } | NoOp>;
 }
 
 let deps: ReviewItemsDeps = {};
