@@ -7,6 +7,7 @@ import {
   type DesktopApi,
   type DesktopBridge,
   type DesktopRpc,
+  mapMethods,
   PUSH_CHANNELS,
   REQUEST_CHANNELS,
   RPC_CHANNEL,
@@ -85,14 +86,4 @@ async function invokeAllowlistedChannel(
       'wrapper method, or add the channel to GENERIC_INVOKE_CHANNELS in main/src/preload.ts if the dynamic form ' +
       'is genuinely required.',
   );
-}
-
-/** Replaces each channel name of a table of groups by the function that `toMethod` makes of it. */
-function mapMethods<Method>(
-  groups: Record<string, Record<string, string>>,
-  toMethod: (channel: string) => Method,
-): Record<string, Record<string, Method>> {
-  const inGroup = (methods: Record<string, string>) =>
-    Object.fromEntries(Object.entries(methods).map(([name, channel]) => [name, toMethod(channel)]));
-  return Object.fromEntries(Object.entries(groups).map(([group, methods]) => [group, inGroup(methods)]));
 }

@@ -133,3 +133,18 @@ export const PUSH_CHANNELS = {
     onMainLog: 'main-log',
   },
 } as const;
+
+/** Replaces each channel name of a table of groups by the function that `toMethod` makes of it. */
+export function mapMethods<Method>(
+  groups: Record<string, Record<string, string>>,
+  toMethod: (channel: string, group: string, method: string) => Method,
+): Record<string, Record<string, Method>> {
+  return Object.fromEntries(
+    Object.entries(groups).map(([group, methods]) => [
+      group,
+      Object.fromEntries(
+        Object.entries(methods).map(([method, channel]) => [method, toMethod(channel, group, method)]),
+      ),
+    ]),
+  );
+}

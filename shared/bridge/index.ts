@@ -9,7 +9,7 @@
  */
 import type { DesktopApi, Unsubscribe } from './desktopApi';
 
-export { PUSH_CHANNELS, REQUEST_CHANNELS } from './channels';
+export { mapMethods, PUSH_CHANNELS, REQUEST_CHANNELS } from './channels';
 export type { DesktopApi, PushedValues, Unsubscribe } from './desktopApi';
 export type { PageLogLine, Requests } from './requests';
 

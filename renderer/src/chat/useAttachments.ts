@@ -1,5 +1,5 @@
 import type { ClipboardEvent } from 'react';
-import { requests } from '../data/requests';
+import { pathOfFile, requests } from '../data/requests';
 import { draftOf, useDraft } from '../data/useDraft';
 import { attempt } from '../overlays/toastMessages';
 
@@ -51,9 +51,7 @@ const toPaths = (stored: string): string[] => stored.split('\n').filter(Boolean)
 
 /** Where the files lie. What lies nowhere, such as a picture from the clipboard, is written down first. */
 async function pathsOf(files: readonly File[], ownerId: string): Promise<string[]> {
-  const known = await Promise.all(
-    files.map((file) => window.desktopApi.getPathOfFile(file).catch(() => undefined)),
-  );
+  const known = await Promise.all(files.map((file) => pathOfFile(file).catch(() => undefined)));
   const homeless = files.filter((_, index) => known[index] === undefined);
   const images = await Promise.all(
     homeless.map(async (file) => ({ name: file.name, type: file.type, dataUrl: await readAsDataUrl(file) })),

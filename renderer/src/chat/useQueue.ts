@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import type { QueuedInput } from '../../../shared/types/conversation';
 import { fromPush } from '../data/liveFeed';
 import { queryClient } from '../data/queryClient';
-import { requests } from '../data/requests';
+import { pushes, requests } from '../data/requests';
 import { useLiveQuery } from '../data/useLiveQuery';
 import { keepQueue } from './keptQueues';
 
@@ -38,6 +38,4 @@ export function useQueue(panelId: string): Queue {
 
 /** A message that the agent gets becomes part of the conversation. */
 const whenTaken = (panelId: string) =>
-  fromPush<void>((tell) => [
-    window.desktopApi.panels.onPromptAdded((prompt) => prompt.panelId === panelId && tell()),
-  ]);
+  fromPush<void>((tell) => [pushes.panels.onPromptAdded((prompt) => prompt.panelId === panelId && tell())]);

@@ -2,6 +2,7 @@ import { useCallback, useContext, useSyncExternalStore } from 'react';
 import { stopAll } from '../data/liveFeed';
 import { mainProcess } from '../data/mainProcess';
 import { paints } from '../data/paintSchedule';
+import { pushes } from '../data/requests';
 import { PaceContext } from '../data/store';
 import { Transcript, type TranscriptSource, type TranscriptView } from './transcript';
 
@@ -72,7 +73,7 @@ function useListening(panelId: string, what: 'items' | 'writing') {
 const sourceOf = (panelId: string): TranscriptSource => ({
   read: (before) => mainProcess.sessions.getTranscript.query({ panelId, before }),
   follow: ({ onOutput, onPrompt }) => {
-    const { sessions, panels } = window.desktopApi;
+    const { sessions, panels } = pushes;
     return stopAll([
       sessions.onOutput((output) => output.panelId === panelId && onOutput(output)),
       panels.onPromptAdded((prompt) => prompt.panelId === panelId && onPrompt(prompt.content)),

@@ -1,35 +1,49 @@
-import { type DesktopApi, REQUEST_CHANNELS } from '../../../shared/bridge';
+/**
+ * The page's way over the bridge, beside the RPC tree of mainProcess.ts. Nothing else in the page touches it: an answer
+ * that nobody opens would hide its refusal.
+ */
+import { type DesktopApi, mapMethods, PUSH_CHANNELS, REQUEST_CHANNELS } from '../../../shared/bridge';
 import { type Opened, openAnswer } from './openAnswer';
 
-type Groups = typeof REQUEST_CHANNELS;
-
-type Opening<Request> = Request extends (...args: infer Args) => Promise<infer Answer>
-  ? (...args: Args) => Promise<Opened<Answer>>
-  : never;
-
-type Requests = {
-  readonly [Group in keyof Groups]: {
-    readonly [Method in keyof Groups[Group]]: Opening<DesktopApi[Group][Method & keyof DesktopApi[Group]]>;
+/** Those members of the bridge that a table of channels names. */
+type Bridged<Channels> = {
+  readonly [Group in keyof Channels]: {
+    readonly [Method in keyof Channels[Group]]: Group extends keyof DesktopApi
+      ? DesktopApi[Group][Method & keyof DesktopApi[Group]]
+      : never;
   };
 };
 
-/**
- * The page's way to the named requests of the bridge: `requests.sessions.stop(id)`. Each answers its data, or rejects
- * with why it was refused, as `mainProcess` and `queries` do for the RPC tree.
- */
-export const requests = Object.fromEntries(
-  Object.entries(REQUEST_CHANNELS).map(([group, methods]) => [
-    group,
-    Object.fromEntries(Object.keys(methods).map((method) => [method, opening(group, method)])),
-  ]),
-) as unknown as Requests;
-
-function opening(group: string, method: string) {
-  return async (...args: unknown[]) => {
-    const api = window.desktopApi as unknown as Record<
-      string,
-      Record<string, (...args: unknown[]) => unknown>
-    >;
-    return openAnswer(await api[group]?.[method]?.(...args));
+type Opening<Requests> = {
+  readonly [Group in keyof Requests]: {
+    readonly [Method in keyof Requests[Group]]: Requests[Group][Method] extends (
+      ...args: infer Args
+    ) => Promise<infer Answer>
+      ? (...args: Args) => Promise<Opened<Answer>>
+      : never;
   };
+};
+
+/** The named requests: `requests.sessions.stop(id)`. Each answers its data, or rejects with why it was refused. */
+export const requests = mapMethods(
+  REQUEST_CHANNELS,
+  (_, group, method) =>
+    async (...args: unknown[]) =>
+      openAnswer(await bridged(group, method)(...args)),
+) as unknown as Opening<Bridged<typeof REQUEST_CHANNELS>>;
+
+/** What the main process tells by itself: `pushes.sessions.onDeleted(tell)`. Each answers the way to stop listening. */
+export const pushes = mapMethods(
+  PUSH_CHANNELS,
+  (_, group, method) =>
+    (...args: unknown[]) =>
+      bridged(group, method)(...args),
+) as unknown as Bridged<typeof PUSH_CHANNELS>;
+
+/** Where a file or a folder lies that the person dropped on the page. */
+export const pathOfFile = (file: File): Promise<string> => window.desktopApi.getPathOfFile(file);
+
+function bridged(group: string, method: string): (...args: unknown[]) => unknown {
+  const groups = window.desktopApi as unknown as Record<string, Record<string, () => unknown>>;
+  return groups[group]![method]!;
 }

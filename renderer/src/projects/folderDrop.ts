@@ -1,3 +1,4 @@
+import { pathOfFile } from '../data/requests';
 import { attempt, showToast } from '../overlays/toastMessages';
 
 interface FolderDropListener {
@@ -24,7 +25,7 @@ export function watchFolderDrops({ onHover, onDrop }: FolderDropListener): () =>
     event.preventDefault();
     const [item] = event.dataTransfer?.items ?? [];
     const folder = item?.webkitGetAsEntry()?.isDirectory && item.getAsFile();
-    if (folder) void attempt(async () => onDrop(await window.desktopApi.getPathOfFile(folder)));
+    if (folder) void attempt(async () => onDrop(await pathOfFile(folder)));
     else showToast({ text: 'Drop a folder to open it as a project.' });
   };
   window.addEventListener('dragover', hold);

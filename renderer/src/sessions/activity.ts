@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import type { SessionOutputRecord } from '../../../shared/types/session';
 import { isRecord } from '../../../shared/utils/isRecord';
 import { presentWork } from '../chat/workInWords';
+import { pushes } from '../data/requests';
 import { Records, useRecord } from '../data/store';
 
 interface Activity {
@@ -19,7 +20,7 @@ export const useActivity = (sessionId: string): Activity | undefined => useRecor
 const NOTED_EVERY_MS = 5000;
 
 export function useLiveActivities(): void {
-  useEffect(() => window.desktopApi.sessions.onOutput(note), []);
+  useEffect(() => pushes.sessions.onOutput(note), []);
 }
 
 function note({ sessionId, data }: SessionOutputRecord): void {

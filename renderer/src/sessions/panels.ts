@@ -2,7 +2,7 @@ import { queryOptions } from '@tanstack/react-query';
 import type { ToolPanel } from '../../../shared/types/panels';
 import { fromPush } from '../data/liveFeed';
 import { queryClient } from '../data/queryClient';
-import { requests } from '../data/requests';
+import { pushes, requests } from '../data/requests';
 import { useLiveQuery } from '../data/useLiveQuery';
 
 type Change = { shown: ToolPanel } | { deletedId: string };
@@ -23,7 +23,7 @@ export const readPanels = (sessionId: string): Promise<ToolPanel[]> =>
 
 const hearOfPanels = (sessionId: string) =>
   fromPush<Change>((tell) => {
-    const { panels } = window.desktopApi;
+    const { panels } = pushes;
     const show = (panel: ToolPanel) => panel.sessionId === sessionId && tell({ shown: panel });
     return [
       panels.onCreated(show),

@@ -3,6 +3,7 @@ import type { Session } from '../../../shared/types/session';
 import { fromPush } from '../data/liveFeed';
 import { mainProcess } from '../data/mainProcess';
 import { queryClient } from '../data/queryClient';
+import { pushes } from '../data/requests';
 import { useLiveQuery } from '../data/useLiveQuery';
 import { journey } from '../frame/journey';
 
@@ -44,7 +45,7 @@ export const currentSessions = (): readonly Session[] =>
 export const useLiveSessions = () => useLiveQuery(sessionsQuery, hearOfSessions, applyChange);
 
 export const hearOfSessions = fromPush<Change>((tell) => {
-  const { sessions } = window.desktopApi;
+  const { sessions } = pushes;
   return [
     sessions.onUpdated((updated) => tell({ updated })),
     sessions.onDeleted(({ id }) => tell({ deletedId: id })),

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { ToolPanel } from '../../../shared/types/panels';
 import { isRecord } from '../../../shared/utils/isRecord';
 import { paints } from '../data/paintSchedule';
-import { requests } from '../data/requests';
+import { pushes, requests } from '../data/requests';
 import { attempt } from '../overlays/toastMessages';
 import { type LogLine, withOutput } from './logLines';
 
@@ -13,7 +13,7 @@ export function useLogLines({ id, sessionId }: ToolPanel, startTime: string | un
     let read: LogLine[] | undefined;
     let isGone = false;
     const show = () => read && !isGone && setLines(read);
-    const stop = window.desktopApi.panels.onEvent(({ type, source, data, timestamp }) => {
+    const stop = pushes.panels.onEvent(({ type, source, data, timestamp }) => {
       if (type !== 'process:output' || source.panelId !== id || !isRecord(data) || !read) return;
       read = withOutput(read, String(data.content), timestamp);
       paints.request(show);

@@ -1,5 +1,7 @@
 /** New versions of the program: which one runs, and what is heard of the next. */
+
 import { useEffect } from 'react';
+import { pushes } from '../data/requests';
 import type { Feature } from '../features';
 import { showToast } from '../overlays/toastMessages';
 import { updateNews } from './updateNews';
@@ -8,7 +10,7 @@ export const feature: Feature = {
   Background: () => {
     useEffect(
       () =>
-        window.desktopApi.updates.onEvent((event) => {
+        pushes.updates.onEvent((event) => {
           updateNews.set(event);
           if (event.kind !== 'downloaded') return;
           showToast({ text: `Halvoran ${event.version} is here. Settings, Updates and backups, starts it.` });

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { z } from 'zod';
 import { remembered } from '../../data/remembered';
+import { pushes } from '../../data/requests';
 import { useValue } from '../../data/store';
 
 const noteSchema = z.object({
@@ -41,7 +42,7 @@ export const updateReview = (sessionId: string, change: (review: Review) => Revi
 export const useForgetfulReviews = (): void =>
   useEffect(
     () =>
-      window.desktopApi.sessions.onDeleted(({ id }) =>
+      pushes.sessions.onDeleted(({ id }) =>
         reviews.update((all) => Object.fromEntries(Object.entries(all).filter(([key]) => key !== id))),
       ),
     [],
