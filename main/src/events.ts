@@ -1,7 +1,8 @@
 import type { PushedValues } from '../../shared/bridge';
+import type { SessionOutputRecord } from '../../shared/types/session';
 import type { BootHooks } from './boot/bootStep';
 import { managerOfLane } from './ipc/chat/laneManagers';
-import type { AppServices } from './ipc/services';
+import { type AppServices, extendServices } from './ipc/services';
 import { pushToPage } from './pushToPage';
 import { ChatTurns } from './services/chats/chatTurns';
 import { AGENT_LANES, isPtyLane } from './services/panelLanes';
@@ -31,10 +32,11 @@ export function setupEventListeners(services: AppServices): BootHooks {
     else logValidationFailure('session-output event', validation);
   });
 
-  const turns = new ChatTurns({
-    ...services,
-    sendOutput: (output) => pushToPage('session:output', output),
-  });
+  const turns = new ChatTurns(
+    extendServices(services, {
+      sendOutput: (output: SessionOutputRecord) => pushToPage('session:output', output),
+    }),
+  );
   const stops = AGENT_LANES.filter((lane) => !isPtyLane(lane)).map((lane) => {
     const manager = managerOfLane(services, lane);
     return manager && turns.follow(manager);

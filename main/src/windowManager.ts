@@ -4,9 +4,9 @@ import { isExternallyOpenable, judgeFrameNavigation } from './ipc/frameNavigatio
 import type { SenderGuardConfig } from './ipc/senderGuard';
 import type { BridgeFacts } from './preload';
 import type { FrameNavigation, Shell, ShellWindow } from './shell';
-import { shippedFile } from './shippedFile';
 import { inBackground } from './utils/background';
 import { getCurrentWorktreeName } from './utils/hostSession';
+import { shippedFile } from './utils/shippedFile';
 import type { SavedWindowState } from './utils/windowState';
 
 /** The one window, or null. Read it each time: it closes, and another one may follow. */

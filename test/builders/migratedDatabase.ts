@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 import Database from 'better-sqlite3';
 import { onTestFinished } from 'vitest';
 import { DatabaseService } from '../../main/src/database/database';
-import { shippedFile } from '../../main/src/shippedFile';
+import { shippedFile } from '../../main/src/utils/shippedFile';
 import { recordingLogger } from './recordingLogger';
 import { temporaryFolder } from './temporaryFolder';
 

@@ -4,7 +4,7 @@ import Database from 'better-sqlite3';
 import { onTestFinished } from 'vitest';
 import { listMigrationFiles, migrationNumber } from '../../main/src/database/migrationFiles';
 import { runFileBasedMigrations } from '../../main/src/database/migrationRunner';
-import { shippedFile } from '../../main/src/shippedFile';
+import { shippedFile } from '../../main/src/utils/shippedFile';
 import { insertRow } from './insertRow';
 import { recordingLogger } from './recordingLogger';
 import { temporaryFolder } from './temporaryFolder';

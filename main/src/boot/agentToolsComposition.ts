@@ -13,8 +13,8 @@ import {
 import { OrchestratorHealth } from '../orchestrator/orchestratorHealth';
 import { orchTokenRegistry } from '../orchestrator/orchTokenRegistry';
 import { setHealthProvider } from '../orchestrator/rpc/routers/health';
-import { shippedFile } from '../shippedFile';
 import { getHalvoranDirectory } from '../utils/halvoranDirectory';
+import { shippedFile } from '../utils/shippedFile';
 import { prepareSocketEndpoint } from '../utils/socketEndpoint';
 import type { BootHooks } from './bootStep';
 

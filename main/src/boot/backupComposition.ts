@@ -3,9 +3,9 @@ import { listBackups } from '../services/backups/backupFolder';
 import { wishForBackup } from '../services/backups/backupWish';
 import { runSnapshotWorker } from '../services/backups/databaseBackupTask';
 import { DatabaseBackupService } from '../services/databaseBackupService';
-import { shippedFile } from '../shippedFile';
 import { getHalvoranSubdirectory } from '../utils/halvoranDirectory';
 import { requestRelaunchOnQuit } from '../utils/relaunchIntent';
+import { shippedFile } from '../utils/shippedFile';
 import type { BootHooks } from './bootStep';
 
 /** Backs up the user's own database; the one of a demonstration would take its place among the backups. */

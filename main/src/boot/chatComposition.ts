@@ -3,7 +3,7 @@ import { registerChatInputHandlers } from '../ipc/chat/chatInput';
 import { registerClaudePanelHandlers } from '../ipc/claudePanel';
 import { registerHalvoranHandlers } from '../ipc/halvoran';
 import { registerPanelHandlers } from '../ipc/panels';
-import type { AppServices } from '../ipc/services';
+import { type AppServices, extendServices } from '../ipc/services';
 import { registerIdeaSessionHandler } from '../ipc/sessions/ideaSession';
 import { registerQuickSessionHandlers } from '../ipc/sessions/quickSession';
 import { discardSession } from '../ipc/sessions/sessionArchive';
@@ -22,18 +22,19 @@ export function openChats(services: AppServices): void {
   const { messaging } = services.shell;
   const claudePanelManager = registerClaudePanelHandlers(messaging, services);
   services.panelStoppers.claude = (panelId) => claudePanelManager.unregisterPanel(panelId);
-  services.chats = createChats({ ...services, claudePanelManager });
+  services.chats = createChats(extendServices(services, { claudePanelManager }));
   registerChatInputHandlers(messaging, services);
-  registerPanelHandlers(messaging, { ...services, terminalPanelManager });
-  const quickSessions = {
-    ...services,
+  registerPanelHandlers(messaging, extendServices(services, { terminalPanelManager }));
+  const quickSessions = extendServices(services, {
     requireLane: (lane: AgentLane) => requireManager(services, lane),
     discardSession: (sessionId: string) => discardSession(services, sessionId),
-  };
-  registerQuickSessionHandlers(messaging, quickSessions);
-  registerIdeaSessionHandler(messaging, {
-    ...quickSessions,
-    getClaudePanelRegistrar: () => claudePanelManager,
   });
+  registerQuickSessionHandlers(messaging, quickSessions);
+  registerIdeaSessionHandler(
+    messaging,
+    extendServices(quickSessions, {
+      getClaudePanelRegistrar: () => claudePanelManager,
+    }),
+  );
   registerHalvoranHandlers(messaging);
 }

@@ -12,9 +12,10 @@ import { setupLogHandlers } from '../ipc/logs';
 import { registerModelHandlers } from '../ipc/models';
 import { registerProjectHandlers } from '../ipc/project';
 import { registerProviderHandlers } from '../ipc/providers';
-import type { AppServices } from '../ipc/services';
+import { type AppServices, extendServices } from '../ipc/services';
 import { registerSessionHandlers } from '../ipc/session';
-import { createSessionOps } from '../ipc/sessionOps';
+import type { LandingDeps } from '../ipc/sessionGit/landing';
+import { createSessionOps, type SessionOpsDeps } from '../ipc/sessionOps';
 import { createStopSessionAgents, type StopSessionAgents } from '../ipc/sessions/sessionAgents';
 import { registerTelemetryHandlers } from '../ipc/telemetry';
 import { registerUIStateHandlers } from '../ipc/uiState';
@@ -38,6 +39,9 @@ declare module '../ipc/services' {
     stopSessionAgents: StopSessionAgents;
     /** Ends the live agent of a chat, by the run that its turns hang on. */
     killLiveSession: (chatRunId: string) => Promise<void>;
+    /** Clears away what a run has shown and nobody has kept. */
+    reapRunArtifacts?: LandingDeps['reapRunArtifacts'];
+    getRunTokens?: SessionOpsDeps['getRunTokens'];
   }
 }
 
@@ -47,35 +51,44 @@ export function registerRequestHandlers(services: AppServices): BootHooks {
   services.stopSessionAgents = createStopSessionAgents(services);
   fillRpcContext(services);
 
-  registerSessionHandlers(messaging, {
-    ...services,
-    isTerminalRunning: (panelId) =>
-      managerOfLane(services, 'claude-interactive')?.isPanelRunning(panelId) ?? false,
-  });
+  registerSessionHandlers(
+    messaging,
+    extendServices(services, {
+      isTerminalRunning: (panelId: string) =>
+        managerOfLane(services, 'claude-interactive')?.isPanelRunning(panelId) ?? false,
+    }),
+  );
   registerAppServices(services);
-  registerProjectHandlers(messaging, {
-    ...services,
-    logsManager,
-    scriptExecutionTracker,
-    askAboutTrust: (projectId) => void services.permissionTrust.prompter.maybePromptForProject(projectId),
-  });
+  registerProjectHandlers(
+    messaging,
+    extendServices(services, {
+      logsManager,
+      scriptExecutionTracker,
+      askAboutTrust: (projectId: number) =>
+        void services.permissionTrust.prompter.maybePromptForProject(projectId),
+    }),
+  );
   return { recover: { landedSprints: () => backfillLandedSprintCloseOuts(services) } };
 }
 
 function fillRpcContext(services: AppServices): void {
   const { rpcContext, databaseService, diskUsageService, logger } = services;
-  rpcContext.sessionOps = createSessionOps({
-    ...services,
-    getBlockedRunIds: () => getBlockedRunIds(services),
-  });
-  rpcContext.sessionGitOps = createGitOps({ ...services, panelEventBus, pushToPage });
+  rpcContext.sessionOps = createSessionOps(
+    extendServices(services, {
+      getBlockedRunIds: () => getBlockedRunIds(services),
+    }),
+  );
+  rpcContext.sessionGitOps = createGitOps(
+    extendServices(services, { panelEventBus, pushToPage, mainBranchTimeoutMs: 30_000 }),
+  );
   rpcContext.workspaceFileOps = createFileOps(services);
   rpcContext.gitPrerequisiteOps = createGitPrerequisiteOps({ logger });
-  rpcContext.worktreeMonitor = createWorktreeMonitorProvider({
-    ...services,
-    database: databaseService,
-    diskUsage: diskUsageService,
-  });
+  rpcContext.worktreeMonitor = createWorktreeMonitorProvider(
+    extendServices(services, {
+      database: databaseService,
+      diskUsage: diskUsageService,
+    }),
+  );
 }
 
 function registerAppServices(services: AppServices): void {
@@ -83,7 +96,7 @@ function registerAppServices(services: AppServices): void {
   const { messaging, app, desktop } = shell;
   registerAppHandlers(messaging, { app, logger });
   registerUpdaterHandlers(messaging, services);
-  registerDialogHandlers(messaging, { ...services, desktop });
+  registerDialogHandlers(messaging, extendServices(services, { desktop }));
   registerUIStateHandlers(messaging, services);
   registerTelemetryHandlers(messaging);
   setupLogHandlers(messaging);
@@ -91,16 +104,19 @@ function registerAppServices(services: AppServices): void {
   registerProviderHandlers(messaging, services);
   registerIdeaAttachmentHandlers(messaging);
   registerArtifactHtmlHandlers(messaging, services);
-  registerBugReportHandlers(messaging, {
-    ...services,
-    submitBugReport,
-    readLogTail: () => readLogTail(isPackaged()),
-    collectDiagnostics: async () =>
-      collectDiagnostics({
-        appVersion: appVersion(),
-        shellVersion: (await app.getBrowser()).version,
-        environment: resolveTelemetryCredentials().environment,
-        installId: configManager.getConfig().telemetry.installId,
-      }),
-  });
+  registerBugReportHandlers(
+    messaging,
+    extendServices(services, {
+      submitBugReport,
+      now: Date.now,
+      readLogTail: () => readLogTail(isPackaged()),
+      collectDiagnostics: async () =>
+        collectDiagnostics({
+          appVersion: appVersion(),
+          shellVersion: (await app.getBrowser()).version,
+          environment: resolveTelemetryCredentials().environment,
+          installId: configManager.getConfig().telemetry.installId,
+        }),
+    }),
+  );
 }

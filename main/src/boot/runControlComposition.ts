@@ -6,7 +6,7 @@ import { errorMessage } from '../utils/errorMessage';
 declare module '../ipc/services' {
   interface AppServices {
     /** Comes with the operations on live runs. */
-    cancelRun: (runId: string) => Promise<unknown>;
+    cancelRun?: (runId: string) => Promise<unknown>;
     /** For a session that goes. Resolves when every run in it was tried. */
     cancelHostedRuns: (sessionId: string) => Promise<void>;
   }
@@ -19,7 +19,8 @@ const hostedRuns = statement<[sessionId: string], { id: string }>(
 export function composeRunControl(services: AppServices): void {
   const { databaseService, logger } = services;
   services.cancelHostedRuns = async (sessionId) => {
-    if (!('cancelRun' in services)) {
+    const { cancelRun } = services;
+    if (!cancelRun) {
       logger.warn(
         `[Main] cancelHostedRuns called before orchestrator boot — skipped for session ${sessionId}`,
       );
@@ -27,7 +28,7 @@ export function composeRunControl(services: AppServices): void {
     }
     for (const { id: runId } of hostedRuns(databaseService.getDb()).all(sessionId)) {
       try {
-        await services.cancelRun(runId);
+        await cancelRun(runId);
       } catch (error) {
         const context = { sessionId, runId, error: errorMessage(error) };
         logger.error('[Main] session dismiss: cancel of hosted run failed', context);

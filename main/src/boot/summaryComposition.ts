@@ -18,7 +18,7 @@ import type { BootHooks } from './bootStep';
 
 declare module '../ipc/services' {
   interface AppServices {
-    sessionSummaryScheduler: SessionSummaryScheduler;
+    sessionSummaryScheduler?: SessionSummaryScheduler;
   }
 }
 

@@ -13,7 +13,7 @@ import {
   recordingLogger,
   temporaryFolder,
 } from '../../../test/builders';
-import { shippedFile } from '../shippedFile';
+import { shippedFile } from '../utils/shippedFile';
 import { DatabaseService } from './database';
 import { databaseService, setDatabaseService } from './registry';
 

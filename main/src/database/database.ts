@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
 import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
-import { shippedFile } from '../shippedFile';
+import { shippedFile } from '../utils/shippedFile';
 import { reclaimFreePages } from './freePages';
 import { newestMigrationNumber } from './migrationFiles';
 import { runFileBasedMigrations } from './migrationRunner';

@@ -50,7 +50,7 @@ export interface BugReportHandlerDeps {
   submitBugReport: (report: BugReportInput, diagnostics: BugReportDiagnostics) => Promise<BugReportResult>;
   logger: LoggerLike;
   /** Milliseconds since the epoch. */
-  now?: () => number;
+  now: () => number;
 }
 
 /** Sends what a person has written, one report at a time and not too many. */
@@ -58,7 +58,7 @@ export function registerBugReportHandlers(
   messaging: Pick<Messaging, 'handle'>,
   deps: BugReportHandlerDeps,
 ): void {
-  const { databaseService, logger, now = Date.now } = deps;
+  const { databaseService, logger, now } = deps;
   const limiter = new ReportLimiter();
   const served = new Map<string, BugReportResult>();
 

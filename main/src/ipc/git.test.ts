@@ -23,6 +23,7 @@ async function sessionGit(options: { origin?: boolean; mainBranchTimeoutMs?: num
     gitStatusManager: new GitStatusManager({ sessionManager, logger }),
     panelEventBus,
     endLiveSession,
+    mainBranchTimeoutMs: options.mainBranchTimeoutMs ?? 30_000,
   });
   const inWorktree = session.worktreePath;
   const edit = (file: string, text: string) => repository.write(file, text, inWorktree);

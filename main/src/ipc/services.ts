@@ -14,12 +14,42 @@ export interface AppServices {
   rpcContext: Partial<RpcContext>;
 }
 
-/** The record that the boot slots fill. Reading a service before its slot has run is a wiring fault. */
+type OptionalService = {
+  [Name in keyof AppServices]-?: undefined extends AppServices[Name] ? Name : never;
+}[keyof AppServices];
+
+/**
+ * Their features come late, or can be missing from a run of the program. Until then they read as undefined, while
+ * reading any other service that is not there yet is a wiring fault.
+ */
+const OPTIONAL_SERVICES: Record<OptionalService, undefined> = {
+  cancelRun: undefined,
+  getRunTokens: undefined,
+  reapRunArtifacts: undefined,
+  sessionSummaryScheduler: undefined,
+  interactiveCliManager: undefined,
+  codexSdkManager: undefined,
+  codexPtyManager: undefined,
+  ompSdkManager: undefined,
+  ompPtyManager: undefined,
+  piSdkManager: undefined,
+  piPtyManager: undefined,
+};
+
+/** The record that the boot slots fill. */
 export function createAppServices(): AppServices {
-  return new Proxy({} as AppServices, {
+  return new Proxy({ ...OPTIONAL_SERVICES } as AppServices, {
     get(services, name) {
       if (typeof name === 'symbol' || name in services) return Reflect.get(services, name);
       throw new Error(`The service "${name}" is read before it was created.`);
     },
   });
+}
+
+/** The services and some more. They stay the same record: what is created later is there too, unlike in a copy. */
+export function extendServices<Services extends object, More extends object>(
+  services: Services,
+  more: More,
+): Services & More {
+  return Object.create(services, Object.getOwnPropertyDescriptors(more));
 }

@@ -2,7 +2,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { HALVORAN_WORKFLOW_NAMES, type HalvoranWorkflowName } from '../../../shared/types/workflows';
-import { shippedFile } from '../shippedFile';
+import { shippedFile } from '../utils/shippedFile';
 import type { BuiltInWorkflow } from './workflowStore';
 
 /** For `WorkflowRegistry.ensureGlobalBuiltIns`. */

@@ -4,7 +4,7 @@ import { HALVORAN_MCP_TOOL_NAMES } from '../../../shared/agents';
 import { flattenSteps, type WorkflowStep } from '../../../shared/types/workflows';
 import { WORKFLOW_DEFINITIONS } from '../../../shared/workflows/builtInDefinitions';
 import { backlog, recordingLogger } from '../../../test/builders';
-import { shippedFile } from '../shippedFile';
+import { shippedFile } from '../utils/shippedFile';
 import { registerBacklogTools } from './backlog';
 import { buildBuiltInWorkflows } from './builtInWorkflows';
 import { renderCustomFlowPrompt } from './customFlowPrompt';

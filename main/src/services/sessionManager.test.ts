@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { eventually, projectWithSession } from '../../../test/builders';
 import { panelRegistry } from '../../../test/builders/panelRegistry';
 import { type RecordedTurn, recordedTurn } from '../../../test/turns';
-import { getSessionLogs } from '../ipc/logs';
+import { getSessionLogs } from './sessionLogs';
 import { type PanelStoppers, type SessionEvents, SessionManager } from './sessionManager';
 
 async function chatSession(panelStoppers: PanelStoppers = {}) {

@@ -8,7 +8,6 @@ import type { ToolPanelType } from '../../../shared/types/panels';
 import type { LoggerLike } from '../../../shared/types/seams';
 import type { Session, SessionOutputRecord, SessionOutputType } from '../../../shared/types/session';
 import type { ConversationMessage, DatabaseService, DbSession, Project, PromptMarker } from '../database';
-import { addSessionLog } from '../ipc/logs';
 import { emitGuarded } from '../orchestrator/rpc/events';
 import { inBackground } from '../utils/background';
 import { withLock } from '../utils/mutex';
@@ -24,6 +23,7 @@ import {
 } from './chats/sessionOutput';
 import { isPtyLane, resolvePanelLane } from './panelLanes';
 import { panelManager as livePanelManager, type PanelManager } from './panelManager';
+import { addSessionLog } from './sessionLogs';
 import { convertDbSessionToSession, mapSessionStatusToDbStatus } from './sessions/sessionRecord';
 
 export type SessionEvents = {

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '../../../shared/utils/isRecord';
-import { shippedFile } from '../shippedFile';
 import { hostApplication } from './hostApplication';
+import { shippedFile } from './shippedFile';
 
 /** What was written into the packaged program when it was built. Undefined for every other run. */
 export function readBuildInfo(): Record<string, unknown> | undefined {

@@ -9,7 +9,8 @@
  *   shellDetector, shellEscape, powerShell             the few command lines that do need a shell
  *   scriptRuntime, cliRuntimeScript                    a Node for helper scripts and for agents that are scripts
  *   windowsShim, windowsCommandLine                    command scripts in place of programs, on Windows
- *   processListing, processTree                        who runs, and how a process ends with all it started
+ *   processListing, processTree, processes/            who runs, and how a process ends with all it started
+ *   shippedFile                                        where files are that ship with the program
  *   logger, devDebugLog                                the log; logFile and lineFile write it
  *   mutex, background, workSlices, lineReader          named locks, work nobody waits for, lines from a stream
  *   socketEndpoint                                     where processes on this computer reach the program

@@ -10,12 +10,12 @@ import {
   parsePsGroups,
   parsePsOutput,
   collectDescendantPids as walkTable,
-} from '../services/processSnapshot/processTable';
+} from './processes/processTable';
 import {
   execWindowsProcessTable,
   WINDOWS_QUERY_LIMITS,
   windowsProcessTableCommand,
-} from '../services/processSnapshot/winProcessTable';
+} from './processes/winProcessTable';
 
 const LISTING_BUFFER = 16 * 1024 * 1024;
 

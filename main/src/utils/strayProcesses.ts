@@ -1,5 +1,5 @@
-import { collectProcessTree, type PsGroupRow } from '../services/processSnapshot/processTable';
-import { createSpawnMarkerReader, type SpawnMarker } from '../services/processSnapshot/spawnMarkerReader';
+import { collectProcessTree, type PsGroupRow } from './processes/processTable';
+import { createSpawnMarkerReader, type SpawnMarker } from './processes/spawnMarkerReader';
 import { listProcessGroups } from './processListing';
 import { endProcesses } from './processTree';
 import { getInstanceId } from './spawnMarker';

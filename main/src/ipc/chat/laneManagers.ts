@@ -26,6 +26,5 @@ export function managerOfLane<Manager>(
   services: LaneManagers<Manager>,
   lane: AgentLane,
 ): Manager | undefined {
-  const name = managerNameOf(lane);
-  return name in services ? services[name] : undefined; // reading a service that is missing is an error
+  return services[managerNameOf(lane)];
 }

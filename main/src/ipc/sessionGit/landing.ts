@@ -36,10 +36,8 @@ export interface LandingDeps {
   pushToPage: PushToPage;
   logger: LoggerLike;
   /** How long git may take to name the project's branch. */
-  mainBranchTimeoutMs?: number;
+  mainBranchTimeoutMs: number;
 }
-
-const MAIN_BRANCH_TIMEOUT_MS = 30_000;
 
 /** Brings the session's branch onto the main branch: as one commit with a message, or with all its own. */
 export async function landSession(
@@ -48,7 +46,7 @@ export async function landSession(
   project: Project,
   commitMessage?: string,
 ): Promise<GitWriteAnswer> {
-  const { worktreeManager, mainBranchTimeoutMs = MAIN_BRANCH_TIMEOUT_MS } = deps;
+  const { worktreeManager, mainBranchTimeoutMs } = deps;
   const { worktreePath } = session;
   const mainBranch = await Promise.race([
     worktreeManager.getProjectMainBranch(project.path),

@@ -5,10 +5,10 @@ import type { LoggerLike } from '../../../../shared/types/seams';
 import type { DatabaseService, DbSession, Project } from '../../database';
 import type { ArchiveProgressManager } from '../../services/archiveProgressManager';
 import type { PanelManager } from '../../services/panelManager';
+import { cleanupSessionLogs } from '../../services/sessionLogs';
 import type { SessionManager } from '../../services/sessionManager';
 import type { WorktreeManager } from '../../services/worktreeManager';
 import { errorMessage } from '../../utils/errorMessage';
-import { cleanupSessionLogs } from '../logs';
 import { refuse } from '../requests';
 import type { StopSessionAgents } from './sessionAgents';
 

@@ -9,9 +9,9 @@ import type { LoggerLike } from '../../../../../shared/types/seams';
 import { isRecord } from '../../../../../shared/utils/isRecord';
 import { parsedJson } from '../../../../../shared/utils/parsedJson';
 import { OWN_FILES_ONLY, USER_BROWSER_ENV } from '../../../orchestrator/shellHooks/environment';
-import { shippedFile } from '../../../shippedFile';
 import { hostApplication } from '../../../utils/hostApplication';
 import { findScriptRuntimeExecutable, runAsScriptRuntimeGuardEnv } from '../../../utils/scriptRuntime';
+import { shippedFile } from '../../../utils/shippedFile';
 import type { Environment } from '../../../utils/spawnMarker';
 import { HOOK_TIMEOUT_SECONDS } from './toolPermissions';
 

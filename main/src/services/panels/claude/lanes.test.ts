@@ -5,9 +5,9 @@ import { type ClaudeLane, claudeLane } from '../../../../../test/agents/claudeLa
 import { eventually } from '../../../../../test/builders';
 import { type ScriptedBlock, scriptedModel } from '../../../../../test/model/scriptedModel';
 import { setProjectPermissionTrustResolver } from '../../../orchestrator/permissionRules';
+import { createSpawnMarkerReader } from '../../../utils/processes/spawnMarkerReader';
 import { listPidPpidTable } from '../../../utils/processListing';
 import { getInstanceId } from '../../../utils/spawnMarker';
-import { createSpawnMarkerReader } from '../../processSnapshot/spawnMarkerReader';
 import type { ClaudeCodeManager } from './claudeCodeManager';
 import type { SdkQuery } from './sdkQuery';
 

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { LogsPanelState, PanelEvent } from '../../../../../shared/types/panels';
 import { eventually, isRunning, projectWithSession, temporaryFolder } from '../../../../../test/builders';
 import { panelRegistry } from '../../../../../test/builders/panelRegistry';
-import { getSessionLogs } from '../../../ipc/logs';
+import { getSessionLogs } from '../../sessionLogs';
 import { LogsManager } from './logsManager';
 import { ScriptExecutionTracker } from './scriptExecutionTracker';
 

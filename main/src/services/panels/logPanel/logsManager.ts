@@ -3,7 +3,6 @@ import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { PanelEvent, ToolPanel } from '../../../../../shared/types/panels';
 import type { LoggerLike } from '../../../../../shared/types/seams';
-import { addSessionLog, cleanupSessionLogs } from '../../../ipc/logs';
 import { type PushToPage, pushToPage } from '../../../pushToPage';
 import { inBackground } from '../../../utils/background';
 import { withLock } from '../../../utils/mutex';
@@ -12,6 +11,7 @@ import { ShellDetector } from '../../../utils/shellDetector';
 import { getShellPath } from '../../../utils/shellPath';
 import { stampSpawnMarker } from '../../../utils/spawnMarker';
 import { type PanelManager, panelManager } from '../../panelManager';
+import { addSessionLog, cleanupSessionLogs } from '../../sessionLogs';
 import type { OwnedShell } from '../../terminals';
 import { LogsPanel } from './logsPanel';
 import {

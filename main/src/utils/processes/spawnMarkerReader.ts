@@ -2,11 +2,7 @@
 import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { withoutAbsent } from '../../../../shared/utils/withoutAbsent';
-import {
-  SPAWN_MARKER_INSTANCE_ENV,
-  SPAWN_MARKER_KEY_ENV,
-  SPAWN_MARKER_WORKTREE_ENV,
-} from '../../utils/spawnMarker';
+import { SPAWN_MARKER_INSTANCE_ENV, SPAWN_MARKER_KEY_ENV, SPAWN_MARKER_WORKTREE_ENV } from '../spawnMarker';
 
 export interface SpawnMarker {
   /** The run of the program that started the process, or what started it. */

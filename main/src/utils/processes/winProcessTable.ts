@@ -1,7 +1,7 @@
 /** Prints the process table of Windows in the lines that `ps` prints elsewhere, so that one parser reads both. */
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
-import { powerShellArgs, systemPowerShell } from '../../utils/powerShell';
+import { powerShellArgs, systemPowerShell } from '../powerShell';
 
 const run = promisify(execFile);
 
