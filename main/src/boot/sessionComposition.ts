@@ -81,6 +81,15 @@ export function restoreSessions(services: AppServices): BootHooks {
   } satisfies Partial<AppServices>);
 
   return {
+    async afterFirstPaint() {
+      for (const { path } of databaseService.getAllProjects()) {
+        await worktreeManager
+          .finishCutOffWork(path)
+          .catch((error) =>
+            logger.warn(`[Main] What was cut off in ${path} stays`, { error: String(error) }),
+          );
+      }
+    },
     async stop() {
       const open = terminalPanelManager.listOwnedShells();
       const saved = open.map(({ terminalId }) => terminalPanelManager.saveTerminalState(terminalId));

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import {
   chmodSync,
   existsSync,
@@ -11,6 +12,7 @@ import {
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { gitProject, recordingLogger, temporaryFolder, useAwkwardGitSettings } from '../../../test/builders';
+import { markBegunRemoval } from './git/cutOffWork';
 import { WorktreeManager } from './worktreeManager';
 
 useAwkwardGitSettings();
@@ -252,4 +254,33 @@ test('a branch has landed when main holds commits that were made in its worktree
     { message: 'Add two.txt', author: 'Ada', stats: { additions: 1, deletions: 0, filesChanged: 1 } },
     { message: 'Add one.txt' },
   ]);
+});
+
+test.each([
+  ['before git had deleted anything', [] as string[]],
+  ['in the middle of it', ['.git', 'README.md']],
+])('a removal that was cut off %s is ended by the next start', async (_, deleted) => {
+  const project = await gitProject();
+  const { worktreePath } = await worktrees.createWorktree(project.path, 'fix');
+  await worktrees.createWorktree(project.path, 'other');
+  project.write('draft.txt', 'unfinished', worktreePath);
+  markBegunRemoval(worktreePath);
+  for (const name of deleted) rmSync(join(worktreePath, name));
+  await worktrees.finishCutOffWork(project.path);
+  expect(readdirSync(join(project.path, 'worktrees'))).toEqual(['other']);
+  expect((await worktrees.listWorktrees(project.path)).map(({ branch }) => branch)).toEqual([
+    'main',
+    'other',
+  ]);
+});
+
+test('the worktree of a landing goes once its process is gone', async () => {
+  const project = await gitProject();
+  const ended = spawnSync('true').pid;
+  const [abandoned = '', inUse = ''] = [ended, process.pid].map((pid) =>
+    join(temporaryFolder(), `halvoran-landing-${pid}-x1`),
+  );
+  for (const place of [abandoned, inUse]) await project.git(['worktree', 'add', '--detach', place]);
+  await worktrees.finishCutOffWork(project.path);
+  expect([abandoned, inUse].map((place) => existsSync(place))).toEqual([false, true]);
 });

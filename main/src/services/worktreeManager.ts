@@ -91,6 +91,17 @@ export class WorktreeManager {
     );
   }
 
+  /** Ends the removals and landings that a quit or a crash has cut off. */
+  async finishCutOffWork(projectPath: string): Promise<void> {
+    for (const worktreePath of await git.listBegunRemovals(projectPath)) {
+      await git.clearHalfRemoved(worktreePath);
+      await this.removeWorktreeByPath(projectPath, worktreePath);
+    }
+    for (const place of await git.listAbandonedLandings(projectPath)) {
+      await this.removeWorktreeByPath(projectPath, place);
+    }
+  }
+
   /** Its worktree has to go first. Without `force` git keeps a branch that is not merged. */
   async deleteBranch(
     projectPath: string,

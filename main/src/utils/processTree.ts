@@ -216,7 +216,7 @@ async function holdsWithin(limitMs: number, intervalMs: number, holds: () => boo
 }
 
 /** For a negative number: whether the group has members. */
-function isAlive(pid: number): boolean {
+export function isAlive(pid: number): boolean {
   try {
     process.kill(pid, 0);
   } catch (error) {

@@ -5,6 +5,7 @@
  *   askGit.ts        how every command runs, whatever the user has configured; gitEnv.ts sees to that
  *   refs.ts          names, commits, and whether a folder is a checkout at all
  *   addWorktree.ts   and removeWorktree.ts, branches.ts, worktreeReads.ts, commitLog.ts
+ *   cutOffWork.ts    what a crash has left half removed, and how the next start ends it
  *   changes.ts       what changed between two states; diffGroups.ts sorts it by where it stands
  *   gitDiffParsers.ts   reads what git prints about them; untrackedFiles.ts shows what git does not know yet
  *   gitExclude.ts    keeps our own files out of them
@@ -17,6 +18,7 @@ export { askGit, gitErrorText } from './askGit';
 export { createBranchRef, deleteBranch } from './branches';
 export { type Changes, getWorktreeStatus, listUntrackedFiles, readChanges } from './changes';
 export { readCommitLog } from './commitLog';
+export { clearHalfRemoved, listAbandonedLandings, listBegunRemovals } from './cutOffWork';
 export { getDiffGroups } from './diffGroups';
 export { mergeOntoBranch, mergeOntoMain, squashOntoMain } from './landing';
 export { LandingError, MergeConflictError, PushError } from './landingErrors';

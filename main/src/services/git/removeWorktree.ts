@@ -1,10 +1,11 @@
-import { existsSync, realpathSync } from 'node:fs';
+import { existsSync, realpathSync, rmSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { LoggerLike } from '../../../../shared/types/seams';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
 import { errorMessage } from '../../utils/errorMessage';
 import { isWithin } from '../../utils/isWithin';
 import { askGit, gitErrorText } from './askGit';
+import { markBegunRemoval } from './cutOffWork';
 import { readWorktrees } from './worktreeReads';
 
 export interface WorktreeCleanup {
@@ -22,12 +23,14 @@ export async function removeWorktree(
   projectPath: string,
   worktreePath: string,
 ): Promise<void> {
+  const begun = markBegunRemoval(worktreePath);
   try {
     if (existsSync(worktreePath)) await keepOtherWork(cleanup.logger, projectPath, worktreePath);
     await askGit(projectPath, ['worktree', 'remove', '--force', END_OF_OPTIONS, worktreePath]);
   } catch (error) {
     const reason = gitErrorText(error);
     if (!ALREADY_GONE.some((phrase) => reason.includes(phrase))) {
+      if (begun) rmSync(begun, { force: true });
       throw new Error(`Failed to remove worktree: ${reason}`, { cause: error });
     }
     cleanup.logger.info(`Worktree ${worktreePath} already removed or doesn't exist, skipping...`);

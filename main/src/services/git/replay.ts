@@ -4,6 +4,7 @@ import { dirname, join, resolve } from 'node:path';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
 import { gitIdentityFallbackArgs } from '../../utils/gitIdentity';
 import { askGit } from './askGit';
+import { landingFolderPrefix } from './cutOffWork';
 import { parseNamesZ } from './gitDiffParsers';
 import { MergeConflictError } from './landingErrors';
 import { commitOf, isAncestor } from './refs';
@@ -57,7 +58,7 @@ async function inSparseWorktree<Result>(
   commit: string,
   work: (place: string) => Promise<Result>,
 ): Promise<Result> {
-  const place = await mkdtemp(join(tmpdir(), 'halvoran-landing-'));
+  const place = await mkdtemp(join(tmpdir(), landingFolderPrefix()));
   try {
     await askGit(repository, ['worktree', 'add', '--detach', '--no-checkout', END_OF_OPTIONS, place, commit]);
     const answer = await askGit(place, ['rev-parse', '--git-path', 'info/sparse-checkout']);
