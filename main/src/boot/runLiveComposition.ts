@@ -1,9 +1,17 @@
-import type { BacklogEntityType } from '../../../shared/types/backlog';
 import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
 import type { RunStatus } from '../../../shared/workflows/runStateMachine';
 import { statement } from '../database/statement';
 import { selectIdeaAttachments, selectTaskById } from '../orchestrator/backlogReadModel';
-import { announceRun, transitionToFailed } from '../orchestrator/runs/transitions';
+import { maybeResumeRun } from '../orchestrator/inbox/gateRunStatus';
+import type { LifecycleTransitions } from '../orchestrator/runExecutor';
+import type { SeedItem } from '../orchestrator/runs/seedTasksBlock';
+import {
+  announceRun,
+  transitionRunningToAwaitingReview,
+  transitionToCanceled,
+  transitionToFailed,
+  transitionToRunning,
+} from '../orchestrator/runs/transitions';
 import type { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
 import type { SubstrateDispatchFacade } from '../services/substrateDispatchFacade';
 import { errorMessage } from '../utils/errorMessage';
@@ -17,17 +25,6 @@ export interface RunExecutorSeamsDeps {
   resolveRunLevelStepId: (currentStepId: string | null, workflowName: string) => string | null;
   recordStep: (runId: string, stepId: string, status: StepStatus) => unknown;
   logger: LoggerLike;
-}
-
-export interface IdeaBody {
-  type: BacklogEntityType;
-  title: string;
-  summary: string | null;
-  body: string | null;
-  scope: string | null;
-  ref: string;
-  /** Null for epics and tasks, which have none. */
-  attachments: { name: string; path: string }[] | null;
 }
 
 const runOf = statement<
@@ -48,6 +45,10 @@ export function makeRunExecutorSeams(deps: RunExecutorSeamsDeps) {
   };
   return {
     lifecycleTransitions: {
+      running: (runId) => announceRun(db, transitionToRunning(db, { runId })),
+      restAwaitingReview: (runId) => announceRun(db, transitionRunningToAwaitingReview(db, { runId })),
+      resumed: (runId) => void maybeResumeRun(db, runId),
+      canceled: (runId) => announceRun(db, transitionToCanceled(db, { runId })),
       failed(runId: string, fromStatus: RunStatus, message: string): void {
         announceRun(db, transitionToFailed(db, { runId, fromStatus, errorMessage: message }));
         sweepDrafts(runId).catch((error: unknown) => {
@@ -55,7 +56,7 @@ export function makeRunExecutorSeams(deps: RunExecutorSeamsDeps) {
           logger.error('[Main] failed-seam pending-draft sweep rejected', context);
         });
       },
-    },
+    } satisfies LifecycleTransitions,
     stepTransitionEmitter: {
       /** A run that is driven anew keeps its step, so that its timeline does not begin again. */
       emit(runId: string, status: StepStatus): void {
@@ -65,7 +66,7 @@ export function makeRunExecutorSeams(deps: RunExecutorSeamsDeps) {
       },
     },
     ideaBodyReader: {
-      read(id: string): IdeaBody | null {
+      read(id: string): SeedItem | null {
         const item = selectTaskById(db, id);
         if (!item) return null;
         const { type, title, summary, body, scope, ref } = item;

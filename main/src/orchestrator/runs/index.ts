@@ -1,8 +1,11 @@
 /**
- * How a run of a workflow begins, and what it has come to.
+ * How a run of a workflow begins, goes on, and what it has come to. `RunExecutor` drives it.
  *
  * Start with runCreation.ts, which only `WorkflowRegistry` calls.
  *   transitions.ts          every write of a run's status, and who hears of it
+ *   runPrompt.ts            what the agent that leads a run is told; seedBlocks.ts and seedTasksBlock.ts, on what
+ *                           it works
+ *   runEventBridge.ts       from what agents say to the page
  *   runQueueDiscipline.ts   how everybody who changes a run takes their turn
  *   runGraph.ts             which definition the run executes
  *   runLeader.ts            who leads it through its steps
