@@ -12,6 +12,17 @@
  *   commitIntegrity.ts, laneBuildSlots.ts, buildBreaks.ts
  *                       what comes of many agents building in one folder
  *   runDirectives.ts    how people steer a run that is under way
+ *
+ * Around the walk, defaultProgrammaticRunner.ts puts together what one run needs:
+ *   spawnStepRunner.ts  starts the agent of a step; stepPrompt.ts, stepContracts.ts and groundingReaders.ts tell it what
+ *                       to do, and stepSpawnTarget.ts where it runs
+ *   programmaticRunHost.ts
+ *                       answers the walk; hostTriage.ts and hostAdvice.ts do what the supervisor decides, hostCards.ts
+ *                       tells people about the run
+ *   gateTypes.ts, monitorTypes.ts
+ *                       what gates and supervisor are asked
+ *   sprintFanOutDriver.ts, environmentActions.ts
+ *                       the lanes as they are stored, and the worktree that they share
  */
 export type * from './controllerTypes';
 export { createRunDirectives, type RunDirectives } from './runDirectives';
