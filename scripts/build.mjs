@@ -22,6 +22,9 @@ const AGENT_SCRIPTS = [
   'orchestrator/shellHooks/stopShellHook.ts',
 ];
 
+/** The same for agents that load them into their own process, as ES modules only. */
+const AGENT_EXTENSIONS = ['services/panels/omp/gate/ompGateExtension.ts', 'services/panels/pi/piGate.ts'];
+
 /** Files that run inside the page, each as one classic script. */
 const PAGE_ENTRIES = ['preload.ts'];
 
@@ -56,16 +59,21 @@ export async function buildMain(out, { isDevelopment = false } = {}) {
     platform: 'browser',
     format: 'iife',
   });
-  await build({
-    ...common,
-    entryPoints: AGENT_SCRIPTS.map((entry) => join(source, entry)),
-    entryNames: '[dir]/[name]',
-    outbase: source,
-    outExtension: { '.js': '.cjs' },
-    platform: 'node',
-    target: 'node20',
-    format: 'cjs',
-  });
+  for (const [entries, format, extension] of [
+    [AGENT_SCRIPTS, 'cjs', '.cjs'],
+    [AGENT_EXTENSIONS, 'esm', '.mjs'],
+  ]) {
+    await build({
+      ...common,
+      entryPoints: entries.map((entry) => join(source, entry)),
+      entryNames: '[dir]/[name]',
+      outbase: source,
+      outExtension: { '.js': extension },
+      platform: 'node',
+      target: 'node20',
+      format,
+    });
+  }
   chmodSync(join(out, 'main/orchestrator/shellHooks/openUrl.cjs'), 0o755); // started as a browser, without an interpreter
   for (const entry of readdirSync(source, { recursive: true, withFileTypes: true })) {
     const file = join(entry.parentPath ?? entry.path, entry.name);

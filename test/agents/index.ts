@@ -41,10 +41,11 @@ export function installedCodex(): CodexExecutable {
   });
 }
 
-/** Holds `omp` and `pi`, which are scripts, and the `bun` that runs them. */
+/** Holds `omp`, which is a script, and the `bun` that runs it. */
 const scriptsFolder = fileURLToPath(new URL('node_modules/.bin', import.meta.url));
 
 export const ompExecutable = (): string => join(scriptsFolder, 'omp');
+export const piExecutable = (): string => fileURLToPath(new URL('bin/pi', import.meta.url));
 
 /** `home` is the agent's home folder, `model` the address of a scripted model. */
 export function agentEnvironment(model: string, home: string): Record<string, string> {
@@ -70,6 +71,13 @@ export function ompEnvironment(model: string, home: string): Record<string, stri
     HTTPS_PROXY: nowhere,
     NO_PROXY: '127.0.0.1',
   };
+}
+
+export function piEnvironment(model: string, home: string): Record<string, string> {
+  mkdirSync(join(home, '.pi/agent'), { recursive: true });
+  const models = { providers: { anthropic: { baseUrl: model } } }; // it reads no ANTHROPIC_BASE_URL
+  writeFileSync(join(home, '.pi/agent/models.json'), JSON.stringify(models));
+  return { ...ompEnvironment(model, home), PI_OFFLINE: '1' };
 }
 
 /** Answers the first-run, key and folder-trust questions of `claude` before its terminal can ask them. */

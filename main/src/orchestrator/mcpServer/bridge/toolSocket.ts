@@ -63,6 +63,11 @@ export class ToolSocket {
     });
   }
 
+  /** The open connection keeps a process alive. */
+  close(): void {
+    void this.connection?.then((socket) => socket.destroy()).catch(() => {}); // there is none to close
+  }
+
   private send(socket: Socket, type: string, client: string, fields: Record<string, unknown>): string {
     this.lastRequest += 1;
     const requestId = String(this.lastRequest);
