@@ -8,6 +8,7 @@
  *   logPanel/              the output of a project's own script, which is no agent
  *   laneSeams.ts           what some lanes offer beyond the rest
  *   agentModelContext.ts   the model that an agent is started with
+ *   agentInstructions.ts   what it is told beside its own instructions
  *
  * Import each folder by its own path.
  */

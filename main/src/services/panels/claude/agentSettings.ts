@@ -11,11 +11,11 @@ import { getHalvoranSubdirectory } from '../../../utils/halvoranDirectory';
 import type { ConfigManager } from '../../configManager';
 import { isModelUsable } from '../../modelAvailabilityService';
 import { isTrustedInClaude } from '../../projectTrust';
+import { agentInstructions } from '../agentInstructions';
 import { resolveAgentModelAlias } from '../agentModelContext';
 import type { CliSessionRegistry } from '../cli/AbstractCliManager';
 import type { ClaudeCollaborators } from './claudeCollaborators';
 import { McpConfigFiles, type McpServers, userMcpServers } from './mcpServers';
-import { composeSystemPromptAppend } from './sdkOptions';
 import { ownerSessionOf, storedPermissions } from './sessionPermissions';
 
 /** What the lane asks of the session registry. Workflow runs have no session of their own. */
@@ -50,11 +50,7 @@ export class AgentSettings {
 
   systemPromptAppend(sessionId: string, ofSpawn: string | undefined): string | undefined {
     const { sessions, config, collaborators } = this.deps;
-    const session = sessions.getDbSession(sessionId);
-    const project = session && sessions.getProjectById(session.project_id);
-    const briefing = session?.design_idea_id ? collaborators.designBriefing() : undefined;
-    const ofSession = [config?.getSystemPromptAppend(), project?.system_prompt, briefing];
-    return composeSystemPromptAppend(ofSession, ofSpawn);
+    return agentInstructions({ sessions, config, ...collaborators }, sessionId, ofSpawn);
   }
 
   /** The session whose settings hold for a run; null when there is none. */

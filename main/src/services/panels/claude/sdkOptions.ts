@@ -80,11 +80,3 @@ function isolatedOptions({ tools = [] }: CliSpawnOptions): Partial<Options> {
     strictMcpConfig: true,
   };
 }
-
-/** What the agent is told beside its own instructions; undefined when nobody has anything to say. */
-export function composeSystemPromptAppend(
-  ofSession: readonly (string | null | undefined)[],
-  ofSpawn: string | undefined,
-): string | undefined {
-  return [...ofSession, ofSpawn?.trim()].filter(Boolean).join('\n\n') || undefined;
-}

@@ -1,0 +1,25 @@
+import type { DbSession, Project } from '../../database';
+import type { ConfigManager } from '../configManager';
+
+export interface InstructionSources {
+  sessions: {
+    getDbSession(sessionId: string): DbSession | undefined;
+    getProjectById(projectId: number): Pick<Project, 'system_prompt'> | undefined;
+  };
+  config?: Pick<ConfigManager, 'getSystemPromptAppend'>;
+  /** What the agent of a design session is told beside everything else. */
+  designBriefing?: () => string | undefined;
+}
+
+/** What any agent is told beside its own instructions; undefined when nobody has anything to say. */
+export function agentInstructions(
+  { sessions, config, designBriefing }: InstructionSources,
+  sessionId: string,
+  ofSpawn: string | undefined,
+): string | undefined {
+  const session = sessions.getDbSession(sessionId);
+  const project = session && sessions.getProjectById(session.project_id);
+  const briefing = session?.design_idea_id ? designBriefing?.() : undefined;
+  const parts = [config?.getSystemPromptAppend(), project?.system_prompt, briefing, ofSpawn?.trim()];
+  return parts.filter(Boolean).join('\n\n') || undefined;
+}
