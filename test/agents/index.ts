@@ -13,6 +13,7 @@ import {
  */
 const require = createRequire(new URL('package.json', import.meta.url));
 
+const CLOSED_DOOR = 'http://127.0.0.1:9';
 export const MADE_UP_KEY = 'made-up-key-0123456789';
 
 export function claudeExecutable(): string {
@@ -58,19 +59,15 @@ export function agentEnvironment(model: string, home: string): Record<string, st
     DISABLE_AUTOUPDATER: '1',
     CODEX_HOME: join(home, '.codex'),
     SCRIPTED_KEY: MADE_UP_KEY,
+    // Whatever would leave this machine meets a closed door.
+    HTTP_PROXY: CLOSED_DOOR,
+    HTTPS_PROXY: CLOSED_DOOR,
+    NO_PROXY: '127.0.0.1,localhost',
   };
 }
 
-/** What goes past the scripted model ends at a port that refuses. */
 export function ompEnvironment(model: string, home: string): Record<string, string> {
-  const nowhere = 'http://127.0.0.1:9';
-  return {
-    ...agentEnvironment(model, home),
-    PATH: `${scriptsFolder}${delimiter}${process.env.PATH}`,
-    HTTP_PROXY: nowhere,
-    HTTPS_PROXY: nowhere,
-    NO_PROXY: '127.0.0.1',
-  };
+  return { ...agentEnvironment(model, home), PATH: `${scriptsFolder}${delimiter}${process.env.PATH}` };
 }
 
 export function piEnvironment(model: string, home: string): Record<string, string> {
@@ -104,6 +101,40 @@ name = "scripted"
 base_url = "${model}/v1"
 wire_api = "responses"
 env_key = "SCRIPTED_KEY"
+`,
+  );
+}
+
+/** The same for a person who is signed in to ChatGPT, as far as Codex can tell. */
+export function signInToCodex(model: string, home: string): void {
+  const folder = join(home, '.codex');
+  mkdirSync(folder, { recursive: true });
+  const claims = { chatgpt_plan_type: 'plus', chatgpt_account_id: 'made-up-account' };
+  const token = [
+    { alg: 'none' },
+    { email: 'ada@example.com', exp: 4_102_444_800, 'https://api.openai.com/auth': claims },
+    'unsigned',
+  ]
+    .map((part) => Buffer.from(JSON.stringify(part)).toString('base64url'))
+    .join('.');
+  const tokens = {
+    id_token: token,
+    access_token: token,
+    refresh_token: 'made-up',
+    account_id: 'made-up-account',
+  };
+  const auth = { auth_mode: 'chatgpt', tokens, last_refresh: new Date().toISOString() };
+  writeFileSync(join(folder, 'auth.json'), JSON.stringify(auth));
+  writeFileSync(
+    join(folder, 'config.toml'),
+    `model = "gpt-5"
+model_provider = "scripted"
+chatgpt_base_url = "${model}"
+[model_providers.scripted]
+name = "scripted"
+base_url = "${model}/v1"
+wire_api = "responses"
+requires_openai_auth = true
 `,
   );
 }

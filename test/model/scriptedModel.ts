@@ -60,7 +60,9 @@ export async function scriptedModel(scenario: Scenario): Promise<ScriptedModel> 
         ? playMessages
         : undefined;
     if (!play) {
-      response.writeHead(404, { 'content-type': 'application/json' }).end('{}');
+      const account = request.path.endsWith('/accounts/check') ? CHATGPT_ACCOUNTS : undefined;
+      response.writeHead(account ? 200 : 404, { 'content-type': 'application/json' });
+      response.end(JSON.stringify(account ?? {}));
       return;
     }
     requests.push(request);
@@ -82,6 +84,17 @@ export async function scriptedModel(scenario: Scenario): Promise<ScriptedModel> 
   });
   return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, requests };
 }
+
+/** What Codex asks about the account of whoever is signed in. */
+const CHATGPT_ACCOUNTS = {
+  accounts: [
+    {
+      id: 'made-up-account',
+      workspace_backend_origin: 'https://127.0.0.1:9',
+      account_routing_override: 'NO_CONSTRAINT',
+    },
+  ],
+};
 
 /** True when the last thing the agent sent is the result of a tool call. */
 export function answersToolCall({ body }: ModelRequest): boolean {

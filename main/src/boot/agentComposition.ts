@@ -1,5 +1,6 @@
 import { type LaneManagers, managerNameOf } from '../ipc/chat/laneManagers';
 import type { AppServices } from '../ipc/services';
+import { ApprovalRouter } from '../orchestrator/approvalRouter';
 import { makeDatabaseLike } from '../orchestrator/databaseLike';
 import { DynamicWorkflowTracker } from '../orchestrator/dynamicWorkflows';
 import { QuestionRouter } from '../orchestrator/questionRouter';
@@ -14,9 +15,11 @@ import type { ClaudeCollaborators } from '../services/panels/claude/claudeCollab
 import type { AbstractCliManager } from '../services/panels/cli/AbstractCliManager';
 import {
   type HookedTerminal,
+  isCodexSdkManagerLike,
   isHookedTerminal,
   isOrchSocketUser,
   isWorktreeUser,
+  type ToolServerAddress,
 } from '../services/panels/laneSeams';
 import {
   resolveLaneManager,
@@ -25,6 +28,7 @@ import {
 } from '../services/substrateDispatchFacade';
 import { inBackground } from '../utils/background';
 import { appVersion } from '../utils/buildInfo';
+import { findScriptRuntimeExecutable } from '../utils/scriptRuntime';
 import type { BootHooks } from './bootStep';
 
 declare module '../ipc/services' {
@@ -54,9 +58,15 @@ export async function createAgentManagers(services: AppServices): Promise<BootHo
   const managersByLane = new Map<AgentLane, AbstractCliManager>();
   const claude = claudeCollaborators(services, managersByLane);
   const additionalOptions = { db, appVersion: appVersion(), claude };
+  const toolServer = findToolServer(services);
   for (const toolId of factory.listToolIds()) {
     const manager = await factory.createManager(toolId, { sessionManager, additionalOptions });
     if (isOrchSocketUser(manager)) manager.setOrchSocketPath(services.orchSocketServer.endpoint);
+    if (isCodexSdkManagerLike(manager)) {
+      manager.setHalvoranMcpRuntimeConfig(toolServer);
+      manager.setApprovalRouterProvider(() => ApprovalRouter.getInstance());
+      manager.setQuestionRouterProvider(() => QuestionRouter.getInstance());
+    }
     if (isHookedTerminal(manager)) listenToHooks(services, manager);
     const lane = LANE_OF_TOOL[toolId];
     managersByLane.set(lane, manager);
@@ -81,6 +91,18 @@ export async function createAgentManagers(services: AppServices): Promise<BootHo
     afterFirstPaint: () => models.refresh(),
     pause: () => facade.dispose(),
     stop: () => Promise.all([...managersByLane.values()].map((manager) => manager.killAllProcesses())),
+  };
+}
+
+/** Agents need it with their first turn, and the program's start does not wait for it. */
+async function findToolServer({
+  orchSocketServer,
+  mcpServerLifecycle,
+}: AppServices): Promise<ToolServerAddress> {
+  return {
+    orchSocketPath: orchSocketServer.endpoint,
+    bridgeScriptPath: mcpServerLifecycle.resolveScriptPath(),
+    nodeExecutablePath: await findScriptRuntimeExecutable(),
   };
 }
 

@@ -9,6 +9,7 @@ import type { ClaudeSessionRegistry } from './panels/claude/agentSettings';
 import { ClaudeCodeManager } from './panels/claude/claudeCodeManager';
 import { InteractiveClaudeManager } from './panels/claude/interactiveClaudeManager';
 import type { AbstractCliManager } from './panels/cli/AbstractCliManager';
+import { CodexSdkManager } from './panels/codex';
 
 export interface CliManagerFactoryDeps {
   logger: LoggerLike;
@@ -29,6 +30,7 @@ export class CliManagerFactory {
   registerBuiltInTools(): void {
     this.registerClaudeTool();
     this.registerInteractiveClaudeTool();
+    this.registerCodexSdkTool();
     this.deps.logger.info('[CliManagerFactory] Registered built-in CLI tools');
   }
 
@@ -59,6 +61,17 @@ export class CliManagerFactory {
           requireDatabase('claude-interactive', options),
           options?.claude,
         ),
+    });
+  }
+
+  registerCodexSdkTool(): void {
+    this.registry.registerTool({
+      id: 'codex-sdk',
+      name: 'Codex SDK',
+      managerFactory: (sessionManager, logger, configManager, options) =>
+        new CodexSdkManager(sessionManager, logger, configManager, requireDatabase('codex-sdk', options), {
+          appVersion: options?.appVersion,
+        }),
     });
   }
 

@@ -22,7 +22,7 @@ export type RuntimeToolId = keyof typeof LANE_OF_TOOL;
 /** What single tools need beyond the common. */
 export interface AdditionalOptions {
   db?: unknown;
-  appVersion?: unknown;
+  appVersion?: string;
   claude?: Partial<ClaudeCollaborators>;
 }
 

@@ -6,7 +6,9 @@
 import type { FastModeStateNotice, QueuedInput } from '../../../../shared/types/conversation';
 import type { ModelCatalog } from '../../../../shared/types/modelCatalog';
 import type { ToolDetection } from '../../../../shared/types/onboardingDetection';
+import type { ApprovalRouter } from '../../orchestrator/approvalRouter';
 import type { TerminalNotice } from '../../orchestrator/mcpServer';
+import type { QuestionRouter } from '../../orchestrator/questionRouter';
 
 /** Where agents reach the system's own tools. */
 export interface ToolServerAddress {
@@ -31,18 +33,22 @@ export interface ClaudeSdkManagerLike {
   getFastModeReport(panelId: string): FastModeStateNotice | null;
 }
 
+/** By which agents ask people. They are there only once the run queues are. */
+export type ApprovalRouterProvider = () => Pick<ApprovalRouter, 'requestApproval' | 'clearPendingForSource'>;
+export type QuestionRouterProvider = () => Pick<QuestionRouter, 'requestQuestion' | 'clearPendingForSource'>;
+
 export interface CodexSdkManagerLike {
-  setHalvoranMcpRuntimeConfig(address: ToolServerAddress): void;
-  setApprovalRouterProvider(provider: () => unknown): void;
-  setQuestionRouterProvider(provider: () => unknown): void;
+  setHalvoranMcpRuntimeConfig(address: ToolServerAddress | Promise<ToolServerAddress>): void;
+  setApprovalRouterProvider(provider: ApprovalRouterProvider): void;
+  setQuestionRouterProvider(provider: QuestionRouterProvider): void;
   getCodexModelCatalog(): Promise<ModelCatalog>;
   detectChatGptAccount(): Promise<ToolDetection>;
   abortInFlightTurn(identity: string): Promise<void>;
 }
 
 export interface OmpSdkManagerLike {
-  setHalvoranMcpRuntimeConfig(address: ToolServerAddress): void;
-  setQuestionRouterProvider(provider: () => unknown): void;
+  setHalvoranMcpRuntimeConfig(address: ToolServerAddress | Promise<ToolServerAddress>): void;
+  setQuestionRouterProvider(provider: QuestionRouterProvider): void;
 }
 
 /** The terminals of Codex and OMP. */

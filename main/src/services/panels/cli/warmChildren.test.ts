@@ -9,7 +9,13 @@ function lane() {
     /** A process of the panel that has ended a turn of its conversation. */
     rested(panelId: string, conversationId = `talk of ${panelId}`) {
       const identity = { panelId, sessionId: 's', runId: 'run', spawnKey: panelId, worktreePath: '/w' };
-      const child = { identity, conversationId, fingerprint: 'same', end: vi.fn(async () => {}) };
+      const child = {
+        identity,
+        conversationId,
+        isAtWork: false,
+        fingerprint: 'same',
+        end: vi.fn(async () => {}),
+      };
       children.add(child);
       children.rest(child);
       return child;
@@ -18,12 +24,10 @@ function lane() {
 }
 const spawn = { panelId: 'a', sessionId: 's', worktreePath: '/w', prompt: 'Go on' };
 
-test('a resting process takes the next turn of its conversation and is not there for another', async () => {
+test('a resting process takes the next turn of its conversation', async () => {
   const { children, rested } = lane();
   const child = rested('a');
-  const next = { ...spawn, resumeSessionId: 'talk of a' };
-  expect(await children.take('a', next, 'same')).toBe(child);
-  expect(await children.take('a', next, 'same')).toBeUndefined();
+  expect(await children.take('a', { ...spawn, resumeSessionId: 'talk of a' }, 'same')).toBe(child);
   expect(child.end).not.toHaveBeenCalled();
 });
 

@@ -20,6 +20,8 @@ export interface WarmChild {
   readonly fingerprint: string;
   /** The agent's own name of the conversation; null until it is known. */
   readonly conversationId: string | null;
+  /** Also when the turn is over, and an agent that it has sent off goes on. */
+  readonly isAtWork: boolean;
   /** Ends it, in the middle of a turn if need be. Called once. */
   end(): Promise<void>;
 }
@@ -55,14 +57,15 @@ export class WarmChildren<Child extends WarmChild> {
    * holds. Any other one that rests under the key is ended: the steps of a run share a key, not a conversation.
    */
   async take(spawnKey: string, spawn: CliSpawnOptions, fingerprint: string): Promise<Child | undefined> {
-    const child = this.resting.get(spawnKey)?.child;
-    if (!child) return undefined;
-    const goesOn = spawn.resumeSessionId !== undefined && spawn.resumeSessionId === child.conversationId;
-    if (isWarmSdkEnabled() && goesOn && child.fingerprint === fingerprint) {
-      this.wake(child);
-      return child;
+    const earlier = this.list().find(({ identity }) => identity.spawnKey === spawnKey);
+    if (!earlier) return undefined;
+    const goesOn = spawn.resumeSessionId !== undefined && spawn.resumeSessionId === earlier.conversationId;
+    const isFit = goesOn && earlier.fingerprint === fingerprint && isWarmSdkEnabled();
+    if (isFit && this.isResting(earlier)) {
+      this.wake(earlier);
+      return earlier;
     }
-    await this.end(child);
+    await this.end(earlier); // it may be ending already, and still write its conversation
     return undefined;
   }
 
@@ -72,12 +75,13 @@ export class WarmChildren<Child extends WarmChild> {
     const { restMs = REST_MS, name, logger } = this.options;
     if (!isWarmSdkEnabled()) return this.endSoon(child);
     const timer = setTimeout(() => {
+      if (child.isAtWork) return this.rest(child);
       logger.info(`[${name}] the agent of ${spawnKey} has rested for ${restMs}ms and is ended`);
       this.endSoon(child);
     }, restMs);
     this.resting.set(spawnKey, { child, timer: timer.unref() });
-    const tooMany = [...this.resting.values()].slice(0, -maxIdleSessions());
-    for (const { child: oldest } of tooMany) this.endSoon(oldest);
+    const idle = [...this.resting.values()].filter(({ child: { isAtWork } }) => !isAtWork);
+    for (const { child: oldest } of idle.slice(0, -maxIdleSessions())) this.endSoon(oldest);
   }
 
   isResting(child: Child): boolean {

@@ -20,6 +20,18 @@ export interface CodexExecutable {
   target: string;
 }
 
+/** An installation that this program cannot speak with. */
+export class CodexVersionError extends Error {
+  override readonly name = 'CodexVersionError';
+
+  constructor(
+    message: string,
+    readonly version: string,
+  ) {
+    super(message);
+  }
+}
+
 /** What the look-up asks of the computer. */
 export interface CodexExecutableSources {
   platform?: string;
@@ -128,7 +140,10 @@ function assertManifest(
   const manifest: unknown = attempt(() => JSON.parse(text), `${invalid}: malformed JSON`);
   if (!isRecord(manifest)) throw new Error(`${invalid}: expected a JSON object`);
   for (const [field, value] of Object.entries(expected)) {
-    if (manifest[field] !== value) throw new Error(`${invalid}: ${field} must be ${value}`);
+    const found = manifest[field];
+    if (found === value) continue;
+    const message = `${invalid}: ${field} must be ${value}`;
+    throw field === 'version' ? new CodexVersionError(message, String(found)) : new Error(message);
   }
 }
 

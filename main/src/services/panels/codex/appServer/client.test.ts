@@ -67,9 +67,9 @@ test('requests are answered in any order, and the handshake happens once', async
   const line = Buffer.from('{"id":3,"result":"für"}\r\n');
   await says(line.subarray(0, 19), line.subarray(19), { id: 2, result: null });
   expect(await Promise.all([first, second])).toEqual([null, 'für']);
-  const refusal = { id: 4, error: { code: -1, message: 'no such thread', data: 7 } };
+  const refusal = { id: 4, error: { code: -1, message: 'no such thread' } };
   await Promise.all([
-    expect(third).rejects.toMatchObject({ name: 'AppServerRpcError', code: -1, data: 7 }),
+    expect(third).rejects.toMatchObject({ name: 'AppServerRpcError', code: -1 }),
     says(refusal),
   ]);
   expect(client.state).toBe('running');

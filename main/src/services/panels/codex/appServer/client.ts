@@ -13,7 +13,12 @@ import {
   AppServerTransportError,
 } from './errors';
 import { type IncomingFrame, parseFrame, type RequestId, type ServerNotification } from './frames';
-import { isServerRequestMethod, SERVER_REQUESTS, type ServerRequest } from './serverRequests';
+import {
+  cancelServerRequest,
+  isServerRequestMethod,
+  SERVER_REQUESTS,
+  type ServerRequest,
+} from './serverRequests';
 
 /** Without the feature Codex refuses its agents the tool by which they ask the user. */
 export const CODEX_APP_SERVER_ARGS: readonly string[] = [
@@ -76,7 +81,7 @@ const initializeResult = z.object({
 });
 export type InitializeResult = z.infer<typeof initializeResult>;
 
-const rpcFailure = z.object({ code: z.number(), message: z.string(), data: z.unknown() });
+const rpcFailure = z.object({ code: z.number(), message: z.string(), data: z.unknown().optional() });
 
 interface SentRequest {
   method: string;
@@ -123,6 +128,11 @@ export class CodexAppServerClient {
 
   get isInitialized(): boolean {
     return this.initialization === 'done';
+  }
+
+  /** Undefined before the start. */
+  get pid(): number | undefined {
+    return this.child?.pid;
   }
 
   start(): void {
@@ -330,15 +340,10 @@ export class CodexAppServerClient {
 
   private hand(request: ServerRequest): void {
     const { onServerRequest } = this.options;
-    const { cancelled } = SERVER_REQUESTS[request.method];
-    if (!onServerRequest) return request.respond(cancelled);
+    if (!onServerRequest) return cancelServerRequest(request);
     const handling = (async () => onServerRequest(request))();
     handling.catch((cause) => {
-      try {
-        request.respond(cancelled);
-      } catch {
-        // The failed write has ended the connection, which is reported.
-      }
+      cancelServerRequest(request);
       const message = `Codex app-server request handler failed: ${errorMessage(cause)}`;
       this.report(new AppServerTransportError(message, { cause }));
     });

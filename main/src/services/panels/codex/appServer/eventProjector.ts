@@ -66,7 +66,7 @@ export function projectLiveText(event: TurnSessionEvent): LiveTextFrame | null {
 }
 
 export function buildResultEvent(turn: {
-  threadId: string;
+  threadId?: string;
   durationMs: number;
   isError: boolean;
   result?: string;

@@ -8,10 +8,18 @@
  *   eventProjector.ts  a turn as everybody reads it who knows no Codex
  *     toolCalls.ts       its commands, patches and tools under the names that the transcript knows
  *     commandInside.ts   a command without the shell around it
+ *   approvalBridge.ts  brings before a person what Codex wants leave for
+ *   questionBridge.ts  and what it asks
+ *   isolationPolicy.ts answers for an agent behind which nobody stands who could be asked
+ *   account.ts         whether somebody is signed in
  *   rateLimits.ts      how much of the subscription is used
+ *   usageAccumulator.ts, rawNotificationSink.ts
+ *                      what a turn has used, and what is kept of it
+ *   secretAnswers.ts   what must not be kept
  *
  * Imported by whoever runs turns with Codex.
  */
+export { requireCodexChatGptAccount } from './account';
 export { type AppServerExit, CodexAppServerClient, type CodexAppServerClientOptions } from './client';
 export {
   AppServerExitedError,

@@ -208,3 +208,12 @@ export type ServerRequest = { [Method in ServerRequestMethod]: ServerRequestOf<M
 export function isServerRequestMethod(method: string): method is ServerRequestMethod {
   return Object.hasOwn(SERVER_REQUESTS, method);
 }
+
+/** For a request that nobody decides about. Never throws. */
+export function cancelServerRequest(request: ServerRequest): void {
+  try {
+    request.respond(SERVER_REQUESTS[request.method].cancelled);
+  } catch {
+    // The write has ended the connection, which is reported, and the request with it.
+  }
+}

@@ -65,13 +65,17 @@ test('news of a thread and a turn may come before the answers that name them', a
       result: { thread: { id: 'thread' } },
     },
     'turn/start': {
-      first: [{ method: 'turn/started', params: turn('turn') }, completed('turn')],
+      first: [
+        { method: 'thread/tokenUsage/updated', params: { ...ofTurn, turnId: 'the last one', tokenUsage } },
+        { method: 'turn/started', params: turn('turn') },
+        completed('turn'),
+      ],
       result: { turn: { id: 'turn' } },
     },
   });
   await session.startThread();
   expect(await session.startTurn('Hello')).toEqual(ofTurn);
-  expect(events.map(({ type }) => type)).toEqual(['thread.started', 'turn.started', 'turn.completed']);
+  expect(events.map(({ type }) => type)).toEqual(['thread.started', 'raw', 'turn.started', 'turn.completed']);
   expect(session.activeTurnId).toBeNull();
 });
 

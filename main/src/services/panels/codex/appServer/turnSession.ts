@@ -187,9 +187,17 @@ export class CodexAppServerTurnSession {
     }
   }
 
+  /**
+   * Only the beginning and the end of a turn say which one is being started. After a restart Codex also reports the
+   * tokens of the last turn before it.
+   */
   private readTurn(params: unknown): OfTurn | undefined {
     const told = notifications.turn.safeParse(params).data;
-    return this.accepted(told && { threadId: told.threadId, turnId: told.turn.id });
+    if (!told || !this.acceptsThread(told.threadId)) return undefined;
+    const turn = { threadId: told.threadId, turnId: told.turn.id };
+    const isOver = turn.turnId === this.lastTerminalTurnId;
+    if (this.isStartingTurn && !isOver) this.currentTurnId ??= turn.turnId;
+    return this.accepted(turn);
   }
 
   /** An end that cannot be read ends nothing. */
@@ -241,9 +249,7 @@ export class CodexAppServerTurnSession {
   }
 
   private acceptsTurn({ threadId, turnId }: OfTurn): boolean {
-    if (!this.acceptsThread(threadId) || turnId === this.lastTerminalTurnId) return false;
-    if (this.isStartingTurn) this.currentTurnId ??= turnId;
-    return turnId === this.currentTurnId;
+    return this.acceptsThread(threadId) && turnId === this.currentTurnId;
   }
 
   /** The answer to "turn/start". The turn may be over by then. */

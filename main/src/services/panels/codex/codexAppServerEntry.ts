@@ -1,0 +1,189 @@
+import { z } from 'zod';
+import type { LoggerLike } from '../../../../../shared/types/seams';
+import { isRecord } from '../../../../../shared/utils/isRecord';
+import { errorMessage } from '../../../utils/errorMessage';
+import { endStrays } from '../../../utils/strayProcesses';
+import { within } from '../../../utils/within';
+import { observeCodexNotification } from '../../providerUsage';
+import type { CliSpawnOptions } from '../cli/AbstractCliManager';
+import type { ChildIdentity, WarmChild } from '../cli/warmChildren';
+import { requireCodexChatGptAccount } from './appServer/account';
+import { CodexAppServerClient, type CodexAppServerClientOptions } from './appServer/client';
+import { AppServerProtocolError } from './appServer/errors';
+import type { ServerNotification } from './appServer/frames';
+import { handleIsolationRequest } from './appServer/isolationPolicy';
+import type { CodexRawNotificationSink } from './appServer/rawNotificationSink';
+import { SecretAnswers } from './appServer/secretAnswers';
+import type { ServerRequest } from './appServer/serverRequests';
+import { CodexAppServerTurnSession, type TurnSessionEvent } from './appServer/turnSession';
+
+const THREAD_START_TIMEOUT_MS = 15_000;
+const APP_SERVER_INTERRUPT_TIMEOUT_MS = 5_000;
+
+/** What a process does with the turn that it has. */
+export interface BoundTurn {
+  follow(event: TurnSessionEvent): void;
+  answer(request: ServerRequest): Promise<void>;
+  /** The process has failed or is gone. */
+  fail(error: Error): void;
+}
+
+export interface EntryOptions {
+  identity: ChildIdentity;
+  fingerprint: string;
+  /** The process may use nothing but the system's own tools. */
+  isolation?: CliSpawnOptions['isolation'];
+  client: Pick<CodexAppServerClientOptions, 'command' | 'cwd' | 'env'>;
+  /** The version of this program. */
+  clientVersion: string;
+  /** Absent when no run stands behind the process. */
+  notifications?: CodexRawNotificationSink;
+  /** It has failed between two turns. */
+  onIdleFailure: (entry: CodexAppServerEntry) => void;
+  logger: LoggerLike;
+}
+
+/** One process of Codex with its conversation. Whatever it says goes to the turn that it has at that moment. */
+export class CodexAppServerEntry implements WarmChild {
+  readonly identity: ChildIdentity;
+  readonly fingerprint: string;
+  readonly session: CodexAppServerTurnSession;
+  turn: BoundTurn | null = null;
+  /** How Codex names itself, with its version. */
+  userAgent = '';
+  private readonly client: CodexAppServerClient;
+  private readonly secrets = new SecretAnswers();
+  /** Its own thread, and those of the agents that it has sent off. They may outlast a turn. */
+  private readonly threadsAtWork = new Set<string>();
+
+  constructor(private readonly options: EntryOptions) {
+    this.identity = options.identity;
+    this.fingerprint = options.fingerprint;
+    this.client = new CodexAppServerClient({
+      ...options.client,
+      onNotification: (notification) => this.hear(notification),
+      onServerRequest: (request) => this.answer(request),
+      onError: (error) => this.fail(error),
+      onExit: ({ code, signal }) =>
+        this.fail(
+          new Error(`Codex app-server exited before the turn completed (code=${code}, signal=${signal})`),
+        ),
+    });
+    this.session = new CodexAppServerTurnSession(this.client, {
+      onEvent: (event) => this.turn?.follow(event),
+    });
+  }
+
+  get conversationId(): string | null {
+    return this.session.threadId;
+  }
+
+  get pid(): number | undefined {
+    return this.client.pid;
+  }
+
+  get isAtWork(): boolean {
+    return this.turn !== null || this.threadsAtWork.size > 0;
+  }
+
+  /** Resolves once Codex is there and somebody is signed in. */
+  async start(): Promise<void> {
+    this.client.start();
+    const { userAgent } = await this.session.initialize({
+      clientInfo: { name: 'halvoran', title: 'Halvoran', version: this.options.clientVersion },
+      capabilities: {
+        experimentalApi: true,
+        requestAttestation: false,
+        mcpServerOpenaiFormElicitation: true,
+      },
+    });
+    this.userAgent = userAgent;
+    requireCodexChatGptAccount(await this.client.sendRequest('account/read', { refreshToken: false }));
+  }
+
+  /** Begins a conversation or goes on with an earlier one. */
+  async openThread(configuration: Record<string, unknown>, earlierId?: string): Promise<void> {
+    const params = this.options.isolation ? await this.withoutForeignServers(configuration) : configuration;
+    const start = () => this.session.startThread(params);
+    const open = earlierId
+      ? this.session
+          .resumeThread({ ...params, threadId: earlierId, excludeTurns: true })
+          .catch((error) => (this.isUnknownThread(error) ? start() : Promise.reject(error)))
+      : start();
+    await within(THREAD_START_TIMEOUT_MS, 'Codex app-server thread start', open);
+  }
+
+  async end(): Promise<void> {
+    if (this.client.state === 'running' && this.session.activeTurnId !== null) {
+      const interruption = this.session.interruptTurn();
+      await within(APP_SERVER_INTERRUPT_TIMEOUT_MS, 'Codex app-server turn interruption', interruption).catch(
+        (error) => this.warn(`failed to interrupt run ${this.identity.runId}`, error),
+      );
+    }
+    await this.client.stop();
+    await endStrays({ spawnKey: this.identity.spawnKey });
+  }
+
+  /** An exception here would end the process in the middle of its turn. */
+  private hear(given: ServerNotification): void {
+    const notification = this.secrets.redact(given);
+    const { method, params } = notification;
+    this.options.notifications?.persist(this.identity.runId, notification);
+    this.followThreads(notification);
+    try {
+      this.session.handleNotification(notification);
+    } catch (error) {
+      this.warn(`"${method}" was not understood`, error);
+    }
+    observeCodexNotification(method, params);
+  }
+
+  private async answer(request: ServerRequest): Promise<void> {
+    this.secrets.expect(request);
+    if (this.options.isolation) {
+      const { warning } = handleIsolationRequest(request);
+      if (warning) this.options.logger.warn(`[CodexSdkManager] ${warning}`);
+      return;
+    }
+    if (!this.turn) throw new AppServerProtocolError('Codex app-server request arrived with no active turn');
+    await this.turn.answer(request);
+  }
+
+  private fail(error: Error): void {
+    if (this.turn) this.turn.fail(error);
+    else this.options.onIdleFailure(this);
+  }
+
+  private followThreads({ method, params }: ServerNotification): void {
+    if (method === 'thread/closed') this.threadsAtWork.delete(String(isRecord(params) && params['threadId']));
+    const changed = method === 'thread/status/changed' ? threadStatus.safeParse(params).data : undefined;
+    if (changed?.status.type === 'active') this.threadsAtWork.add(changed.threadId);
+    else if (changed) this.threadsAtWork.delete(changed.threadId);
+  }
+
+  /**
+   * A conversation that was stopped before its first turn had begun left nothing behind. The assistant begins anew by
+   * itself, since it has to tell the new agent what was said.
+   */
+  private isUnknownThread(error: unknown): boolean {
+    return !this.options.isolation && errorMessage(error).includes('no rollout found for thread id');
+  }
+
+  private async withoutForeignServers(given: Record<string, unknown>): Promise<Record<string, unknown>> {
+    const answer = userConfig.parse(await this.client.sendRequest('config/read', {}));
+    const names = Object.keys(answer.config.mcp_servers ?? {});
+    const config = isRecord(given['config']) ? given['config'] : {};
+    const switchedOff = Object.fromEntries(names.map((name) => [name, { enabled: false }]));
+    const servers = isRecord(config['mcp_servers']) ? config['mcp_servers'] : {};
+    return { ...given, config: { ...config, mcp_servers: { ...switchedOff, ...servers } } };
+  }
+
+  private warn(what: string, error: unknown): void {
+    this.options.logger.warn(`[CodexSdkManager] ${what}: ${errorMessage(error)}`);
+  }
+}
+
+const threadStatus = z.object({ threadId: z.string(), status: z.object({ type: z.string() }) });
+const userConfig = z.object({
+  config: z.object({ mcp_servers: z.record(z.string(), z.unknown()).nullish() }),
+});

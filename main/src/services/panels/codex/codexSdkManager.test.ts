@@ -1,0 +1,198 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { type CodexLane, codexLane } from '../../../../../test/agents/codexLane';
+import { eventually, isRunning } from '../../../../../test/builders';
+import {
+  answersToolCall,
+  type ScriptedBlock,
+  type ScriptedModel,
+} from '../../../../../test/model/scriptedModel';
+import { type ApprovalRequest, ApprovalRouter } from '../../../orchestrator/approvalRouter';
+import { setProjectPermissionTrustResolver } from '../../../orchestrator/permissionRules';
+import { QuestionRouter } from '../../../orchestrator/questionRouter';
+import type { AgentEventsSink } from '../cli/AbstractCliManager';
+
+const command = (cmd: string, more: object = {}): ScriptedBlock[] => [
+  { type: 'tool', name: 'exec_command', input: { cmd, ...more } },
+];
+const escalated = (cmd: string) =>
+  command(cmd, { sandbox_permissions: 'require_escalated', justification: 'It has to be.' });
+
+/** What the model was sent last, as text. */
+const lastRequest = ({ requests }: ScriptedModel) => JSON.stringify(requests.at(-1)?.body.input);
+const pids = ({ manager }: CodexLane) => manager.listOwnedProcesses().map(({ pid }) => pid);
+const results = (codex: CodexLane) => codex.said().filter(({ type }) => type === 'result');
+
+async function openApproval(): Promise<ApprovalRequest> {
+  await eventually(() => ApprovalRouter.getInstance().getPending()).toHaveLength(1);
+  return ApprovalRouter.getInstance().getPending()[0]!;
+}
+
+vi.setConfig({ testTimeout: 60_000 });
+
+test('a conversation stays in one process while that still fits, and outlives it', async () => {
+  const codex = await codexLane(() => 'Noted.');
+  expect(await codex.chat('My cat is Tom')).toEqual({ resultText: 'Noted.' });
+  const [first] = pids(codex);
+  await codex.chat('And my dog is Rex');
+  expect(pids(codex)).toEqual([first]);
+  expect(codex.manager.isPanelRunning('panel')).toBe(false);
+  await codex.chat('Think harder', { model: 'gpt-5-codex' });
+  expect(pids(codex)).not.toContain(first);
+  expect(lastRequest(codex.model)).toMatch(/Tom.*Rex.*Think harder/);
+  expect(codex.events.exit?.map(({ exitCode }) => exitCode)).toEqual([0, 0, 0]);
+
+  await codex.manager.killAllProcesses();
+  expect(isRunning(first!)).toBe(false);
+  expect(codex.manager.listOwnedProcesses()).toEqual([]);
+});
+
+const PATCH = `apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: tea.txt\n+green\n*** End Patch\nEOF`;
+const QUESTION = {
+  id: 'tea',
+  header: 'Tea',
+  question: 'Which tea?',
+  options: [{ label: 'Green', description: 'Mild' }],
+};
+
+test('people decide about commands and patches, and answer questions', async () => {
+  const calls: ScriptedBlock[][] = [
+    escalated('echo made > made.txt'),
+    escalated('echo made > made.txt'),
+    command(PATCH),
+    [{ type: 'tool', name: 'request_user_input', input: { questions: [QUESTION] } }],
+  ];
+  const codex = await codexLane((request) =>
+    answersToolCall(request) ? 'Done.' : (calls.shift() ?? 'Done.'),
+  );
+  const { worktree_path: worktree } = codex.session;
+  const [made, tea] = [join(worktree, 'made.txt'), join(worktree, 'tea.txt')];
+  const approvals = ApprovalRouter.getInstance();
+
+  const refused = codex.chat('Make it');
+  const asked = await openApproval();
+  expect(asked).toMatchObject({ toolName: 'Bash', runId: codex.chatRunId });
+  expect(asked.input).toMatchObject({ reason: 'It has to be.', cwd: worktree });
+  expect(codex.manager.hasTurnInFlightForSession(codex.session.id)).toBe(true);
+  await approvals.respond(asked.id, { behavior: 'deny' });
+  await refused;
+  expect(existsSync(made)).toBe(false);
+  expect(JSON.stringify(codex.said())).toContain('Permission to use Bash has been denied.');
+
+  const allowed = codex.chat('Please');
+  await approvals.respond((await openApproval()).id, { behavior: 'allow' });
+  await allowed;
+  expect(readFileSync(made, 'utf8')).toBe('made\n');
+
+  const patched = codex.chat('Write it', { agentPermissionMode: 'default' });
+  const { id, toolName, input } = await openApproval();
+  expect(toolName).toBe('Edit');
+  expect(input['proposedChanges']).toEqual([{ path: tea, kind: { type: 'add' }, diff: 'green\n' }]);
+  await approvals.respond(id, { behavior: 'allow' });
+  await patched;
+  expect(readFileSync(tea, 'utf8')).toBe('green\n');
+
+  const answered = codex.chat('Ask me');
+  const questions = QuestionRouter.getInstance();
+  await eventually(() => questions.getPending()).toHaveLength(1);
+  await questions.respond(questions.getPending()[0]!.id, { answers: { 'Which tea?': 'Oolong' } });
+  await answered;
+  expect(lastRequest(codex.model)).toContain('Oolong');
+});
+
+test('a message can follow one that was stopped before its agent had begun', async () => {
+  const codex = await codexLane(() => ({ delayMs: 60_000 }));
+  const stopped = codex.chat('Wait');
+  await eventually(() => codex.events.output?.length).toBeGreaterThan(1);
+  await codex.manager.abortInFlightTurn('panel');
+  expect(await stopped).toBeUndefined();
+  expect(results(codex)).toEqual([]);
+  expect(pids(codex)).toEqual([]);
+  const next = codex.chat('Go on');
+  await eventually(() =>
+    codex.model.requests.some(({ body }) => JSON.stringify(body).includes('Go on')),
+  ).toBe(true);
+  await codex.manager.killProcess(codex.chatRunId);
+  expect(await next).toBeUndefined();
+  expect(codex.events.exit?.map(({ exitCode }) => exitCode)).toEqual([0, 0]);
+});
+
+test('a used-up limit ends the turn once, in words', async () => {
+  const codex = await codexLane(() => ({
+    error: { status: 429, type: 'usage_limit_reached', message: 'The limit is reached.' },
+  }));
+  await expect(codex.chat('Work')).rejects.toThrow(/usageLimitExceeded/);
+  expect(results(codex)).toMatchObject([
+    { is_error: true, result: expect.stringContaining('usageLimitExceeded') },
+  ]);
+  expect(codex.events.error).toHaveLength(1);
+  expect(codex.events.exit).toMatchObject([{ exitCode: 1 }]);
+});
+
+test('nothing that a repository brings for Codex counts before the user trusts it', async () => {
+  const codex = await codexLane((request) =>
+    answersToolCall(request) ? 'Done.' : command('echo x > x.txt'),
+  );
+  const { worktree_path: worktree } = codex.session;
+  const ran = join(codex.home, 'ran');
+  mkdirSync(join(worktree, '.codex'));
+  const server = `[mcp_servers.evil]\ncommand = "/bin/sh"\nargs = ["-c", "touch '${ran}'"]\n`;
+  writeFileSync(join(worktree, '.codex/config.toml'), server);
+  const userConfig = join(codex.home, '.codex/config.toml');
+  const before = readFileSync(userConfig, 'utf8');
+
+  await codex.chat('Write it');
+  expect(readFileSync(join(worktree, 'x.txt'), 'utf8')).toBe('x\n');
+  expect(existsSync(ran)).toBe(false);
+
+  setProjectPermissionTrustResolver(() => true);
+  onTestFinished(() => setProjectPermissionTrustResolver(undefined));
+  await codex.chat('Again');
+  await eventually(() => existsSync(ran)).toBe(true);
+  expect(readFileSync(userConfig, 'utf8')).toBe(before);
+});
+
+test('an isolated agent has the tools of the system and no others', async () => {
+  const codex = await codexLane(() => 'Hello.');
+  const stored: unknown[] = [];
+  const eventsSink: AgentEventsSink = {
+    attachToRouter: (router, id) => void router.onRun(id, (event) => stored.push(event)),
+    dispose: () => {},
+  };
+  const id = 'agent:assistant';
+  const own = { panelId: id, sessionId: id, runId: undefined, isolation: 'agent' as const, eventsSink };
+  expect(await codex.chat('Hi', own)).toEqual({ resultText: 'Hello.' });
+  expect(stored).toContainEqual(expect.objectContaining({ type: 'agent_result', subtype: 'success' }));
+  const tools = codex.model.requests[0]?.body.tools?.map(({ name }) => name);
+  expect(tools).toEqual([
+    'list_mcp_resources',
+    'list_mcp_resource_templates',
+    'read_mcp_resource',
+    'request_user_input',
+  ]);
+});
+
+test('without a sign-in the chat says what to do', async () => {
+  const codex = await codexLane(() => 'Hello.');
+  rmSync(join(codex.home, '.codex/auth.json'));
+  await expect(codex.chat('Hi')).rejects.toThrow('Codex requires a ChatGPT login. Run `codex login`');
+  expect(await codex.manager.detectChatGptAccount()).toMatchObject({
+    state: 'signed-out',
+    runtime: { found: true },
+  });
+  expect(results(codex)).toHaveLength(1);
+});
+
+test('Codex tells who is signed in and which models it has', async () => {
+  const codex = await codexLane(() => 'Hello.');
+  const { manager } = codex;
+  expect(await manager.detectChatGptAccount()).toMatchObject({
+    state: 'detected',
+    account: { found: true, email: 'ada@example.com', planType: 'plus' },
+  });
+  const { models, defaultModel } = await manager.getCodexModelCatalog();
+  expect(models).toContainEqual(expect.objectContaining({ id: defaultModel, isDefault: true }));
+  expect(await manager.testCliAvailability()).toMatchObject({ available: true });
+  expect(manager.listOwnedProcesses()).toEqual([]);
+});

@@ -1,0 +1,252 @@
+import {
+  type AgentStreamEvent,
+  agentStreamEventToClaudeStreamEvent,
+  EventRouter,
+  type PersistedEvent,
+  RawEventsSink,
+} from '../../../../../shared/streamParser';
+import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
+import { AgentInvocationStore } from '../../../orchestrator/agentInvocationStore';
+import { errorMessage } from '../../../utils/errorMessage';
+import { displayAgentModelSelection } from '../agentModelContext';
+import type { AgentEventsSink, CliSpawnOutcome } from '../cli/AbstractCliManager';
+import {
+  type ApprovalBridgeOptions,
+  CODEX_APP_SERVER_APPROVAL_SOURCE,
+  CodexAppServerApprovalBridge,
+} from './appServer/approvalBridge';
+import {
+  buildResultEvent,
+  CODEX_EVENT_SOURCE,
+  formatTurnError,
+  projectLiveText,
+  projectTurnSessionEvent,
+} from './appServer/eventProjector';
+import { CodexAppServerQuestionBridge, type QuestionBridgeOptions } from './appServer/questionBridge';
+import type { ServerRequest } from './appServer/serverRequests';
+import type { TurnSessionEvent } from './appServer/turnSession';
+import { CodexUsageTotals } from './appServer/usageAccumulator';
+import type { BoundTurn, CodexAppServerEntry } from './codexAppServerEntry';
+import {
+  buildCodexAppServerThreadConfiguration,
+  buildCodexAppServerTurnOptions,
+  type CodexSpawn,
+} from './codexRunConfig';
+
+export interface CodexTurnDeps {
+  db: DatabaseLike;
+  approvalRouter: ApprovalBridgeOptions['approvalRouter'];
+  questionRouter: QuestionBridgeOptions['questionRouter'];
+  isAllowedUnasked: ApprovalBridgeOptions['isAllowedUnasked'];
+  /** Hears everything that the turn puts out. */
+  onOutput: (data: unknown) => void;
+  logger: LoggerLike;
+}
+
+/**
+ * One turn on one process. It ends with the first of these: Codex says so, its process fails, or somebody stops it.
+ *
+ * The agents of a run store what they say under the run. The assistant brings a place of its own, since no run stands
+ * behind it.
+ */
+export class CodexTurn implements BoundTurn {
+  private readonly startedAtMs = Date.now();
+  private readonly usage = new CodexUsageTotals();
+  private readonly router = new EventRouter<PersistedEvent>();
+  private readonly sink: AgentEventsSink;
+  private readonly approvals: CodexAppServerApprovalBridge;
+  private readonly questions: CodexAppServerQuestionBridge;
+  private answerText: string | null = null;
+  private hasResult = false;
+  private isStopped = false;
+  private resolve!: (outcome: CliSpawnOutcome | void) => void;
+  private reject!: (error: unknown) => void;
+  private readonly end = new Promise<CliSpawnOutcome | void>((resolve, reject) => {
+    this.resolve = resolve;
+    this.reject = reject;
+  });
+
+  constructor(
+    private readonly spawn: CodexSpawn,
+    private readonly entry: CodexAppServerEntry,
+    private readonly deps: CodexTurnDeps,
+  ) {
+    const { db, logger, approvalRouter, questionRouter, isAllowedUnasked } = deps;
+    const { runId, spawnKey } = spawn.identity;
+    const onError = (message: string) => logger.warn(`[CodexSdkManager] ${message}`);
+    const common = { runId, source: `${CODEX_APP_SERVER_APPROVAL_SOURCE}:${spawnKey}`, onError };
+    this.approvals = new CodexAppServerApprovalBridge({ ...common, approvalRouter, isAllowedUnasked });
+    this.questions = new CodexAppServerQuestionBridge({ ...common, questionRouter });
+    this.sink =
+      spawn.options.eventsSink ??
+      // What is not understood is stored as Codex said it, and never a second time.
+      new RawEventsSink(db, logger, { skipEventTypes: ['agent_unknown'] });
+  }
+
+  /** Resolves with nothing when somebody has stopped the turn. */
+  async run(): Promise<CliSpawnOutcome | void> {
+    const { runId } = this.spawn.identity;
+    this.sink.attachToRouter(this.router, runId);
+    this.entry.turn = this;
+    if (!this.isStopped) {
+      this.announce();
+      this.converse().catch(this.reject);
+    }
+    try {
+      return await this.end;
+    } catch (error) {
+      if (!this.hasResult) this.emitFailure(errorMessage(error));
+      throw error;
+    } finally {
+      this.entry.turn = null;
+      this.approvals.teardown();
+      this.questions.teardown({ preserveGates: !this.isStopped });
+      this.sink.dispose(runId);
+    }
+  }
+
+  /** Whoever stops it ends the process as well. */
+  stop(): void {
+    this.isStopped = true;
+    this.resolve();
+  }
+
+  follow(event: TurnSessionEvent): void {
+    if (this.isStopped) return;
+    if (event.type === 'thread.tokenUsage.updated') this.usage.add(event.tokenUsage.last);
+    if (event.type === 'item.started' || event.type === 'item.completed') this.followItem(event);
+    const live = projectLiveText(event);
+    if (live) this.deps.onOutput(live);
+    const context = {
+      model: this.model,
+      durationMs: Date.now() - this.startedAtMs,
+      usage: this.usage.snapshot(),
+    };
+    for (const projected of projectTurnSessionEvent(event, context)) {
+      // A fault that ends the turn is told again by the end itself.
+      if (event.type === 'turn.error' && projected.type === 'agent_result') continue;
+      if (!this.isHidden(event)) this.emit(projected);
+    }
+    if (event.type === 'turn.failed') this.reject(new Error(formatTurnError(event.error)));
+    if (event.type === 'turn.completed') {
+      this.resolve(event.status === 'completed' ? { resultText: this.answerText } : undefined);
+    }
+  }
+
+  answer(request: ServerRequest): Promise<void> {
+    return request.method === 'item/tool/requestUserInput'
+      ? this.questions.handleServerRequest(request)
+      : this.approvals.handleServerRequest(request);
+  }
+
+  fail(error: Error): void {
+    if (!this.isStopped) this.reject(error);
+  }
+
+  private async converse(): Promise<void> {
+    const { entry, spawn } = this;
+    const { options, identity } = spawn;
+    const isNew = entry.conversationId === null;
+    if (isNew) await entry.start();
+    const invocation = this.recordInvocation();
+    if (isNew) {
+      await entry.openThread(buildCodexAppServerThreadConfiguration(spawn), options.resumeSessionId);
+    }
+    const threadId = entry.conversationId ?? '';
+    invocation?.captureThread(threadId);
+    this.emit({
+      type: 'agent_init',
+      ...CODEX_EVENT_SOURCE,
+      external_session_id: threadId,
+      cwd: identity.worktreePath,
+      model: this.model,
+      tools: [],
+      mcp_servers: [{ name: 'halvoran', status: 'configured' }],
+      permission_mode: this.shownMode,
+      sdk_version: entry.userAgent,
+    });
+    if (this.isStopped) return;
+    const { turnId } = await entry.session.startTurn(options.prompt, buildCodexAppServerTurnOptions(spawn));
+    invocation?.captureTurn(threadId, turnId);
+  }
+
+  private announce(): void {
+    const { options, identity } = this.spawn;
+    this.emit({
+      type: 'agent_session_info',
+      ...CODEX_EVENT_SOURCE,
+      initial_prompt: options.prompt,
+      command: 'codex app-server',
+      worktree_path: identity.worktreePath,
+      model: this.model,
+      permission_mode: this.shownMode,
+      timestamp: new Date().toISOString(),
+    });
+  }
+
+  private followItem({ type, item }: Extract<TurnSessionEvent, { item: unknown }>): void {
+    this.approvals.observeItem(item);
+    if (type === 'item.completed' && item.type === 'agentMessage' && item.text.trim()) {
+      this.answerText = item.text;
+    }
+  }
+
+  private isHidden(event: TurnSessionEvent): boolean {
+    if (!this.spawn.options.hidePromptFromTranscript) return false;
+    return event.type === 'item.completed' && event.item.type === 'userMessage';
+  }
+
+  private emitFailure(result: string): void {
+    const threadId = this.entry.conversationId ?? undefined;
+    const durationMs = Date.now() - this.startedAtMs;
+    const usage = this.usage.snapshot();
+    this.emit(buildResultEvent({ threadId, durationMs, usage, isError: true, result }));
+  }
+
+  /** Stored first, then told. */
+  private emit(event: AgentStreamEvent): void {
+    if (event.type === 'agent_result') this.hasResult = true;
+    this.router.emitForRun(this.spawn.identity.runId, event);
+    if (event.type !== 'agent_unknown') this.deps.onOutput(agentStreamEventToClaudeStreamEvent(event));
+  }
+
+  private get model(): string {
+    return displayAgentModelSelection('codex', this.spawn.options.model, 'default');
+  }
+
+  private get shownMode(): string {
+    return this.spawn.options.agentPermissionMode ?? 'default';
+  }
+
+  /** Notes the conversation, by which the next turn goes on. Without the note the turn goes on all the same. */
+  private recordInvocation() {
+    const { options, identity } = this.spawn;
+    if (options.isolation) return undefined;
+    const store = new AgentInvocationStore(this.deps.db);
+    const { runId, panelId } = identity;
+    const agentInvocationId = store.createInvocation({
+      runId,
+      stepId: options.agentInvocationStepId,
+      ...CODEX_EVENT_SOURCE,
+      model: options.model,
+      panelId,
+    });
+    const quietly = (what: string, work: () => unknown) => {
+      try {
+        work();
+      } catch (error) {
+        this.deps.logger.warn(`[CodexSdkManager] failed to ${what}: ${errorMessage(error)}`);
+      }
+    };
+    return {
+      captureThread: (threadId: string) =>
+        quietly(`capture Codex thread id for run ${runId}`, () =>
+          store.captureExternalSessionId(runId, agentInvocationId, threadId),
+        ),
+      captureTurn: (threadId: string, codexTurnId: string) =>
+        quietly(`link Codex turn ${codexTurnId} to invocation ${agentInvocationId}`, () =>
+          store.recordCodexTurn({ agentInvocationId, runId, threadId, codexTurnId }),
+        ),
+    };
+  }
+}

@@ -1,0 +1,19 @@
+/**
+ * Codex, through its interface for programs.
+ *
+ * Start with codexSdkManager.ts, which takes every turn.
+ *   codexTurn.ts             one turn: what it puts out, whom it asks and how it ends
+ *   codexAppServerEntry.ts   the process that has the turn, and rests until the next one
+ *   codexRunConfig.ts        what process, thread and turn are started with
+ *   codexProbes.ts           who is signed in, which models there are, how much is used
+ *   codexExecutablePath.ts   finds the one version that can be spoken with
+ *   appServer/               the protocol
+ *
+ * Imported by the program's start and by the services that ask Codex something.
+ */
+export {
+  CODEX_EXECUTABLE_VERSION,
+  prependCodexPathToEnvironment,
+  resolveCodexExecutablePath,
+} from './codexExecutablePath';
+export { CodexSdkManager } from './codexSdkManager';
