@@ -1,9 +1,20 @@
-import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { DiffGroup, DiffScope } from '../../../shared/types/gitDiff';
 import { gitProject, recordingLogger, temporaryFolder, useAwkwardGitSettings } from '../../../test/builders';
+import { setProjectPermissionTrustResolver } from '../orchestrator/permissionRules';
 import { parseDiffStats, parseNumstat } from './git/gitDiffParsers';
+import { namesOwnPrograms } from './git/ownPrograms';
+import { readGitStatus } from './git/sessionStatus';
 import { MAX_UNTRACKED_FILE_BYTES } from './git/untrackedFiles';
 import { GitDiffManager } from './gitDiffManager';
 
@@ -46,6 +57,37 @@ test('changes are grouped by where they stand, and a file can be in several grou
     { path: 'code.txt', staged: true, unstaged: true, untracked: false, conflicted: false },
     { path: 'new/notes.txt', staged: false, unstaged: false, untracked: true, conflicted: false },
   ]);
+});
+
+test('looking at a copied repository starts no program that it names, and writes nothing', async () => {
+  const project = await gitProject();
+  const started = join(temporaryFolder(), 'started');
+  project.write('.gitattributes', '* filter=tea diff=tea');
+  const commit = await project.commit('Attributes');
+  for (const setting of ['core.fsmonitor', 'filter.tea.clean', 'diff.tea.textconv', 'diff.tea.command'])
+    await project.git(['config', setting, `echo ${setting} >> ${started}; cat`]);
+  await project.git(['config', 'filter.tea.required', 'true']);
+  project.write('README.md', 'edited');
+  utimesSync(join(project.path, '.gitattributes'), 1, 1);
+  const index = readFileSync(join(project.path, '.git/index'));
+
+  const look = async () => {
+    const status = await readGitStatus(project.path, project.path, new AbortController().signal);
+    expect(status).toMatchObject({ state: 'modified', filesChanged: 1 });
+    expect((await diffs.captureWorkingDirectoryDiff(project.path)).changedFiles).toEqual(['README.md']);
+    expect((await diffs.getDiffStatsAgainstRef(project.path)).changedFiles).toEqual(['README.md']);
+    await diffs.captureCommitDiff(project.path, `${commit}^`, commit);
+    await groupsOf(project.path, null);
+  };
+  await look();
+  expect(existsSync(started)).toBe(false);
+  expect(readFileSync(join(project.path, '.git/index'))).toEqual(index);
+  expect(namesOwnPrograms(project.path)).toBe(true);
+
+  setProjectPermissionTrustResolver((folder) => folder === project.path);
+  onTestFinished(() => setProjectPermissionTrustResolver(undefined));
+  await look();
+  expect(new Set(readFileSync(started, 'utf8').split('\n'))).toEqual(new Set(['filter.tea.clean', '']));
 });
 
 test('commits are compared with the point where the branch left its base', async () => {

@@ -82,7 +82,7 @@ export class GitDiffManager {
       return { stats: noChanges(), changedFiles: [] };
     }
     const [numstat, untracked] = await Promise.all([
-      git.askGit(worktreePath, ['diff', '--numstat', END_OF_OPTIONS, commit]),
+      git.askAboutFiles(worktreePath, ['diff', '--numstat', END_OF_OPTIONS, commit]),
       this.getUntrackedFiles(worktreePath),
     ]);
     const { files, additions, deletions } = parseNumstat(numstat);

@@ -6,9 +6,10 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { GitDiffStats } from '../../../shared/types/gitDiff';
 import { END_OF_OPTIONS, RunFailure, type RunOptions, runGit } from '../utils/commandRunner';
-import { askGit } from './git';
+import { askAboutFiles } from './git';
 import { noChanges, parseNumstat, parseStatusZ } from './git/gitDiffParsers';
 import { GIT_ENV } from './git/gitEnv';
+import { readingEnv } from './git/ownPrograms';
 
 export interface AheadBehind {
   /** Commits that the base lacks. */
@@ -70,7 +71,7 @@ export function fastGetDiffStats(cwd: string, options?: RunOptions): Promise<Git
 export function isPathModified(cwd: string, path: string): boolean {
   if (!directoryExists(cwd)) return false;
   try {
-    runGit(cwd, ['diff-files', '--quiet', '--ignore-submodules', '--', path], { env: GIT_ENV });
+    runGit(cwd, ['diff-files', '--quiet', '--ignore-submodules', '--', path], { env: readingEnv(cwd) });
     return false;
   } catch {
     return true;
@@ -116,7 +117,7 @@ async function answer<Answer>(
 ): Promise<Answer> {
   if (!directoryExists(cwd)) return neutral;
   try {
-    return read(await askGit(cwd, question, options));
+    return read(await askAboutFiles(cwd, question, options));
   } catch (error) {
     if (!(error instanceof RunFailure)) throw error; // the caller called it off
     if (isOperationalFailure(error)) {

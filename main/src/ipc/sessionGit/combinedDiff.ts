@@ -3,6 +3,7 @@ import type { LoggerLike } from '../../../../shared/types/seams';
 import type { Session } from '../../../../shared/types/session';
 import type { CombinedDiff } from '../../../../shared/types/sessionGit';
 import {
+  askAboutFiles,
   askGit,
   type Changes,
   emptyTree,
@@ -158,7 +159,7 @@ async function readFiles(
 ): Promise<Changes> {
   if (!paths) return readChanges(worktreePath, command, ...revisions);
   const renames = ['--name-status', '-z', '--diff-filter=R', END_OF_OPTIONS, ...revisions];
-  const earlierNames = parseRenamesZ(await askGit(worktreePath, [...command, ...renames]));
+  const earlierNames = parseRenamesZ(await askAboutFiles(worktreePath, [...command, ...renames]));
   const names = paths.flatMap((path) => [path, earlierNames.get(path) ?? []].flat());
   return readChanges(worktreePath, ['--literal-pathspecs', ...command], ...revisions, '--', ...names);
 }

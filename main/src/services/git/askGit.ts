@@ -1,6 +1,7 @@
 import { RunFailure, type RunOptions, runGitCapture, runGitExit } from '../../utils/commandRunner';
 import { errorMessage } from '../../utils/errorMessage';
 import { GIT_ENV } from './gitEnv';
+import { readingEnv } from './ownPrograms';
 
 /** What git prints, untrimmed and free of the user's settings. */
 export async function askGit(
@@ -9,6 +10,15 @@ export async function askGit(
   options?: RunOptions,
 ): Promise<string> {
   return (await runGitCapture(directory, args, withGitEnv(options))).stdout;
+}
+
+/** For questions about files as they are on disk. No program of the repository's own runs for them unasked. */
+export function askAboutFiles(
+  directory: string,
+  args: readonly string[],
+  options?: RunOptions,
+): Promise<string> {
+  return askGit(directory, args, { ...options, env: { ...readingEnv(directory), ...options?.env } });
 }
 
 /** For questions that git answers with its exit status: 0 is yes, 1 is no, anything else has failed. */

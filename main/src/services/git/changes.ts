@@ -1,7 +1,7 @@
 import type { GitDiffStats, WorktreeStatusEntry } from '../../../../shared/types/gitDiff';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
-import { askGit } from './askGit';
-import { parseDiffStats, parseNamesZ, parseStatusZ } from './gitDiffParsers';
+import { askAboutFiles, askGit } from './askGit';
+import { parseDiffStats, parseNamesZ, parseNumstatZ, parseStatusZ } from './gitDiffParsers';
 
 export interface Changes {
   diff: string;
@@ -19,18 +19,18 @@ export async function readChanges(
   ...revisions: string[]
 ): Promise<Changes> {
   const ask = (...format: string[]) =>
-    askGit(worktreePath, [...command, ...format, END_OF_OPTIONS, ...revisions]);
-  const [diff, names, stat] = await Promise.all([
-    ask('--no-ext-diff'),
-    ask('--name-only', '-z'),
+    askAboutFiles(worktreePath, [...command, ...format, END_OF_OPTIONS, ...revisions]);
+  const [diff, counts, stat] = await Promise.all([
+    ask('--no-ext-diff', '--no-textconv'),
+    ask('--numstat', '-z'), // `--name-only` would list files that were only touched
     ask('--stat'),
   ]);
-  return { diff, changedFiles: parseNamesZ(names), stats: parseDiffStats(stat) };
+  return { diff, changedFiles: parseNumstatZ(counts).files, stats: parseDiffStats(stat) };
 }
 
 /** Every changed file by itself, also those inside a new folder. */
 export async function getWorktreeStatus(worktreePath: string): Promise<WorktreeStatusEntry[]> {
-  return parseStatusZ(await askGit(worktreePath, ['status', '--porcelain=v1', '-z', '-uall']));
+  return parseStatusZ(await askAboutFiles(worktreePath, ['status', '--porcelain=v1', '-z', '-uall']));
 }
 
 /** Relative to the worktree and as they are on disk. */

@@ -1,6 +1,6 @@
 import type { DiffGroup, DiffGroupsResult, DiffScope, LineCounts } from '../../../../shared/types/gitDiff';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
-import { askGit } from './askGit';
+import { askAboutFiles, askGit } from './askGit';
 import { parseNumstatZ } from './gitDiffParsers';
 import { countRows, readUntrackedFiles } from './untrackedFiles';
 
@@ -41,7 +41,7 @@ async function trackedGroup(
   scope: DiffScope,
   comparison: readonly string[],
 ): Promise<DiffGroup> {
-  const output = await askGit(worktreePath, ['diff', '--numstat', '-z', ...comparison]);
+  const output = await askAboutFiles(worktreePath, ['diff', '--numstat', '-z', ...comparison]);
   return { scope, ...parseNumstatZ(output) };
 }
 

@@ -14,6 +14,10 @@ const SETTINGS = {
   'diff.dstPrefix': 'b/',
   'log.showSignature': 'false',
   'status.showUntrackedFiles': 'normal',
+  // A repository can name a program here, for every command that looks at files.
+  'core.fsmonitor': 'false',
+  // Git would write the index for it, in the middle of an agent's own `git add`.
+  'diff.autoRefreshIndex': 'false',
   // A folder of a clone can look like a repository, whose settings would name programs for git to run.
   'safe.bareRepository': 'explicit',
 };
@@ -22,17 +26,23 @@ const SETTINGS = {
  * For every git command whose output or error text is read. It also keeps a read from taking the index lock,
  * which would make an agent's own `git add` fail, and lets nothing wait for a password that nobody sees.
  *
- * A command that prints a diff needs `--no-ext-diff` as well: no setting turns an external diff tool off.
+ * A command that prints a diff needs `--no-ext-diff` and `--no-textconv` as well: no setting turns these programs off.
+ * One that looks into files runs with `readingEnv`.
  */
-export const GIT_ENV: Environment = {
-  GIT_OPTIONAL_LOCKS: '0',
-  GIT_TERMINAL_PROMPT: '0',
-  ...settingsInEnvironment(Number(process.env.GIT_CONFIG_COUNT) || 0),
-};
+export const GIT_ENV: Environment = gitEnvWith({});
+
+export function gitEnvWith(more: Record<string, string>): Environment {
+  return {
+    GIT_OPTIONAL_LOCKS: '0',
+    GIT_TERMINAL_PROMPT: '0',
+    ...settingsInEnvironment({ ...SETTINGS, ...more }),
+  };
+}
 
 /** Git reads numbered settings from the environment. Those that the user gave it there stay. */
-function settingsInEnvironment(given: number): Environment {
-  const entries = Object.entries(SETTINGS);
+function settingsInEnvironment(settings: Record<string, string>): Environment {
+  const given = Number(process.env.GIT_CONFIG_COUNT) || 0;
+  const entries = Object.entries(settings);
   const env: Environment = { GIT_CONFIG_COUNT: String(given + entries.length) };
   entries.forEach(([key, value], position) => {
     env[`GIT_CONFIG_KEY_${given + position}`] = key;

@@ -2,7 +2,7 @@
  * What the program asks of git, one module for each subject. WorktreeManager and GitDiffManager are the tables of
  * contents; start there.
  *
- *   askGit.ts        how every command runs, whatever the user has configured; gitEnv.ts sees to that
+ *   askGit.ts        how every command runs, whatever the user has configured; gitEnv.ts and ownPrograms.ts see to that
  *   refs.ts          names, commits, and whether a folder is a checkout at all
  *   addWorktree.ts   and removeWorktree.ts, branches.ts, worktreeReads.ts, commitLog.ts
  *   cutOffWork.ts    what a crash has left half removed, and how the next start ends it
@@ -14,7 +14,7 @@
  * Imports the process layer and nothing of sessions or the database.
  */
 export { addWorktree, type CreatedWorktree, newPlaceBelow, placeBelow } from './addWorktree';
-export { askGit, gitErrorText } from './askGit';
+export { askAboutFiles, askGit, gitErrorText } from './askGit';
 export { createBranchRef, deleteBranch } from './branches';
 export { type Changes, getWorktreeStatus, listUntrackedFiles, readChanges } from './changes';
 export { readCommitLog } from './commitLog';

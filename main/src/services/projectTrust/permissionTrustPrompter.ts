@@ -2,6 +2,7 @@ import type { LoggerLike } from '../../../../shared/types/seams';
 import type { Project } from '../../database';
 import { projectSettingsContainAllowRules } from '../../orchestrator/permissionRules';
 import type { Desktop, ShellWindow } from '../../shell';
+import { namesOwnPrograms } from '../git/ownPrograms';
 import { bringsAgentSettings, isTrustedInClaude } from './projectTrust';
 
 const [DECLINE, TRUST] = [0, 1];
@@ -55,7 +56,7 @@ export class PermissionTrustPrompter {
 }
 
 function needsTrust(projectPath: string): boolean {
-  if (projectSettingsContainAllowRules(projectPath)) return true;
+  if (projectSettingsContainAllowRules(projectPath) || namesOwnPrograms(projectPath)) return true;
   return bringsAgentSettings(projectPath) && !isTrustedInClaude(projectPath);
 }
 
