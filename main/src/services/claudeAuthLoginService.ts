@@ -7,7 +7,8 @@ import { inBackground } from '../utils/background';
 import { buildCommandEnv } from '../utils/commandRunner';
 import { stampSpawnMarker } from '../utils/spawnMarker';
 import { TextTail } from '../utils/textTail';
-import { claudeCommand, probeClaudeAuthStatus } from './claudeAccount';
+import { toolInvocation } from '../utils/windowsShim';
+import { probeClaudeAuthStatus } from './claudeAccount';
 
 /** The agent's own sign-in: how it is started, and how it is read. Seen with Claude Code 2.1.358. */
 export const CLAUDE_LOGIN = {
@@ -92,7 +93,7 @@ export class ClaudeAuthLoginService {
   }
 
   private spawnLogin(executable: string): Login {
-    const { command, args, windowsVerbatimArguments } = claudeCommand(executable, CLAUDE_LOGIN.args);
+    const { command, args, windowsVerbatimArguments } = toolInvocation(executable, CLAUDE_LOGIN.args);
     const agent = spawn(command, args, {
       cwd: homedir(),
       env: stampSpawnMarker(buildCommandEnv()),

@@ -19,3 +19,10 @@ export function planWindowsShimVersionProbes(shimPath: string): WindowsInvocatio
   if (!native) return [throughShim];
   return [{ command: native, args: ['--version'], windowsVerbatimArguments: false }, throughShim];
 }
+
+/** How to start a tool that a package manager may have installed. */
+export function toolInvocation(executable: string, args: string[]): WindowsInvocation {
+  return isWindowsShellShim(executable)
+    ? cmdExeInvocation(cmdCommandLine([executable, ...args]))
+    : { command: executable, args, windowsVerbatimArguments: false };
+}

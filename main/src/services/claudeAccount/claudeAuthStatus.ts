@@ -2,8 +2,7 @@ import { homedir } from 'node:os';
 import { z } from 'zod';
 import type { ClaudeAuthStatus } from '../../../../shared/types/claudeAuth';
 import { RunFailure, runToolCapture } from '../../utils/commandRunner';
-import { cmdCommandLine, cmdExeInvocation, type WindowsInvocation } from '../../utils/windowsCommandLine';
-import { isWindowsShellShim } from '../../utils/windowsShim';
+import { toolInvocation } from '../../utils/windowsShim';
 
 const STATUS_TIMEOUT_MS = 15_000;
 const MAX_ANSWER_BYTES = 1024 * 1024;
@@ -26,7 +25,11 @@ export async function probeClaudeAuthStatus(executable: string | null): Promise<
 }
 
 async function readStatus(executable: string): Promise<string> {
-  const { command, args, windowsVerbatimArguments } = claudeCommand(executable, ['auth', 'status', '--json']);
+  const { command, args, windowsVerbatimArguments } = toolInvocation(executable, [
+    'auth',
+    'status',
+    '--json',
+  ]);
   const limits = { timeout: STATUS_TIMEOUT_MS, maxBuffer: MAX_ANSWER_BYTES, windowsVerbatimArguments };
   try {
     return (await runToolCapture(command, homedir(), args, limits)).stdout;
@@ -34,11 +37,4 @@ async function readStatus(executable: string): Promise<string> {
     if (error instanceof RunFailure) return error.stdout; // with nobody signed in it answers and exits with 1
     throw error;
   }
-}
-
-/** Package managers on Windows install a script in place of the program. */
-export function claudeCommand(executable: string, args: string[]): WindowsInvocation {
-  return isWindowsShellShim(executable)
-    ? cmdExeInvocation(cmdCommandLine([executable, ...args]))
-    : { command: executable, args, windowsVerbatimArguments: false };
 }

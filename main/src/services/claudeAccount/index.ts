@@ -5,5 +5,5 @@
  *   claudeAuthStatus.ts   who is signed in
  *   claudeQuestion.ts     what the account may use, and whatever else needs no turn
  */
-export { claudeCommand, probeClaudeAuthStatus } from './claudeAuthStatus';
+export { probeClaudeAuthStatus } from './claudeAuthStatus';
 export { askClaude, type ClaudeAgentAccess } from './claudeQuestion';
