@@ -102,6 +102,7 @@ describe('a rule that asks or denies outranks one that allows', () => {
     'git pus?',
     'git -C . push',
     '{ git push; }',
+    '>&-git push',
     '! git push',
     'if git push; then ls; fi',
     'for x in a; do git push; done',

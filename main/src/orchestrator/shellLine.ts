@@ -163,6 +163,8 @@ class ShellReader {
     this.skipBlanks();
     const start = this.at;
     const target = this.readWord();
+    // `>&-rm x` closes the stream and runs `rm`.
+    if (operator.endsWith('&') && /^-./.test(target.text)) throw new Unreadable();
     if (operator === '<<' || operator === '<<-') {
       if (target.rest !== 'nothing') throw new Unreadable();
       const isLiteral = /['"\\]/.test(this.line.slice(start, this.at));

@@ -41,7 +41,8 @@ export function createLaneProbes(
 
 function gitIn(worktreePath: string): GitRunner {
   // Lanes commit meanwhile, and a read that takes the index lock would make them fail.
-  return (args) => runGitExit(worktreePath, args, { env: { GIT_OPTIONAL_LOCKS: '0' } });
+  const reading = ['-c', 'core.fsmonitor=false']; // a program that the repository names
+  return (args) => runGitExit(worktreePath, [...reading, ...args], { env: { GIT_OPTIONAL_LOCKS: '0' } });
 }
 
 async function answerOf(git: GitRunner, args: readonly string[]): Promise<string | null> {
