@@ -63,12 +63,12 @@ async function drainAndExit(services: AppServices, hooks: readonly BootHooks[]):
 /** Asks the user when the clean-up after archived sessions would be cut off. */
 async function isFreeToQuit(services: AppServices): Promise<boolean> {
   const window = services.getMainWindow();
-  const tasks = 'archiveProgressManager' in services ? services.archiveProgressManager.getActiveTasks() : [];
-  if (!window || !tasks.some(({ status }) => status === 'running')) return true;
+  const isBusy = 'archiveProgressManager' in services && services.archiveProgressManager.isBusy();
+  if (!window || !isBusy) return true;
   const [wait, quit] = [0, 1];
   const answer = services.shell.desktop.showMessageBox(window, {
     message: 'Archived sessions are still being cleaned up.',
-    detail: 'If you quit now, their worktrees stay on your disk.',
+    detail: 'If you quit now, their worktrees stay on your disk until the next start.',
     buttons: ['Wait', 'Quit anyway'],
     defaultId: wait,
     cancelId: wait,

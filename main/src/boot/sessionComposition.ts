@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { spawn } from 'node-pty';
 import type { AppServices } from '../ipc/services';
 import { pushToPage } from '../pushToPage';
@@ -35,6 +36,9 @@ declare module '../ipc/services' {
   }
 }
 
+/** How long a quit waits for sessions that were dismissed just before it. */
+const LONGEST_CLEAN_UP_MS = 2000;
+
 /** Brings sessions and their panels back as the last run left them, without starting anything in them. */
 export function restoreSessions(services: AppServices): BootHooks {
   const { databaseService, logger } = services;
@@ -48,6 +52,10 @@ export function restoreSessions(services: AppServices): BootHooks {
   const diskUsageService = new DiskUsageService({ logger });
   const worktreeManager = new WorktreeManager({ logger, diskUsageInvalidator: diskUsageService });
   const gitDiffManager = new GitDiffManager(logger);
+  const archiveProgressManager = new ArchiveProgressManager(logger, (isBusy) =>
+    // A window that closes ends the program, and could not ask any more.
+    services.getMainWindow()?.holdOpen(isBusy && process.platform !== 'darwin'),
+  );
   const taskQueue = new TaskQueue({ sessionManager, worktreeManager, panelManager, logger });
 
   const db = databaseService.getDb();
@@ -76,7 +84,7 @@ export function restoreSessions(services: AppServices): BootHooks {
     gitDiffManager,
     executionTracker: new ExecutionTracker(sessionManager, gitDiffManager, logger),
     taskQueue,
-    archiveProgressManager: new ArchiveProgressManager(logger),
+    archiveProgressManager,
     runShellManager,
   } satisfies Partial<AppServices>);
 
@@ -90,6 +98,8 @@ export function restoreSessions(services: AppServices): BootHooks {
           );
       }
     },
+    /** Most of them take less. The next start ends the others. */
+    settle: () => Promise.race([archiveProgressManager.settled(), wait(LONGEST_CLEAN_UP_MS)]),
     async stop() {
       const open = terminalPanelManager.listOwnedShells();
       const saved = open.map(({ terminalId }) => terminalPanelManager.saveTerminalState(terminalId));

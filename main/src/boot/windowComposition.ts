@@ -51,6 +51,7 @@ export async function openMainWindow(services: AppServices, hooks: readonly Boot
     },
     attach(window) {
       attachWindowStatePersistence(window, stateDir);
+      window.on('closeWanted', () => shell.app.quit());
       window.page.on('consoleMessage', (message) => isDevelopment && logConsoleMessage(message));
       installMainConsoleForwarding({
         getMainWindow: () => mainWindow,

@@ -6,8 +6,12 @@ import { errorMessage } from '../utils/errorMessage';
 export class ArchiveProgressManager {
   private tasks: ArchiveTask[] = [];
   private lastId = 0;
+  private readonly dismissals = new Set<Promise<unknown>>();
 
-  constructor(private readonly logger: LoggerLike) {}
+  constructor(
+    private readonly logger: LoggerLike,
+    private readonly onBusyChanged: (isBusy: boolean) => void = () => {},
+  ) {}
 
   /** The finished ones stay until something new begins after them. */
   getActiveTasks(): readonly ArchiveTask[] {
@@ -16,7 +20,7 @@ export class ArchiveProgressManager {
 
   /** Never rejects: the session is archived already, and the task tells how its clean-up ended. */
   async track(session: { id: string; name: string }, cleanUp: () => unknown): Promise<void> {
-    if (!this.tasks.some(({ status }) => status === 'running')) this.tasks = [];
+    if (!this.isBusy()) this.tasks = [];
     const task: ArchiveTask = {
       id: ++this.lastId,
       sessionId: session.id,
@@ -24,6 +28,7 @@ export class ArchiveProgressManager {
       status: 'running',
     };
     this.tasks.push(task);
+    this.onBusyChanged(true);
     try {
       await cleanUp();
       task.status = 'completed';
@@ -34,5 +39,25 @@ export class ArchiveProgressManager {
         error: task.error,
       });
     }
+    this.onBusyChanged(this.isBusy());
+  }
+
+  /** A quit gives it a moment, see `settled`. */
+  async follow<Result>(dismissal: Promise<Result>): Promise<Result> {
+    this.dismissals.add(dismissal);
+    try {
+      return await dismissal;
+    } finally {
+      this.dismissals.delete(dismissal);
+    }
+  }
+
+  /** Ends with the last dismissal and its clean-up. */
+  async settled(): Promise<void> {
+    while (this.dismissals.size > 0) await Promise.allSettled(this.dismissals);
+  }
+
+  isBusy(): boolean {
+    return this.tasks.some(({ status }) => status === 'running');
   }
 }

@@ -18,6 +18,8 @@ export type WindowEvents = {
   resized: [];
   /** Maximised, minimised, full screen, or back to normal. */
   stateChanged: [];
+  /** The user wanted to close a window that is held open. */
+  closeWanted: [];
   closed: [];
 };
 
@@ -30,6 +32,8 @@ export interface ShellWindow extends EventSource<WindowEvents> {
   restore(): void;
   focus(): void;
   close(): void;
+  /** Until it is let go, the window stays when the user closes it, and "closeWanted" tells. */
+  holdOpen(isHeld: boolean): void;
   setTitle(title: string): void;
   isDestroyed(): boolean;
   isMaximized(): boolean;
@@ -117,6 +121,11 @@ export class BrowserWindow extends Events<WindowEvents> implements ShellWindow {
     whileItLasts(this.browser.session.send('Target.closeTarget', { targetId: this.page.targetId }));
   }
 
+  holdOpen(isHeld: boolean): void {
+    const guard = isHeld ? '(event) => event.preventDefault()' : 'null';
+    whileItLasts(this.inPage(`onbeforeunload = ${guard}`));
+  }
+
   setTitle(title: string): void {
     whileItLasts(this.inPage(`document.title = ${JSON.stringify(title)}`));
   }
@@ -169,6 +178,11 @@ export class BrowserWindow extends Events<WindowEvents> implements ShellWindow {
       this.isClosed = true;
       this.page.destroy();
       this.emit('closed');
+    });
+    this.session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return;
+      whileItLasts(this.session.send('Page.handleJavaScriptDialog', { accept: false }));
+      this.emit('closeWanted');
     });
     this.browser.on('extraWindow', (openerFrameId) => this.page.refuseWindow(openerFrameId));
   }

@@ -25,7 +25,11 @@ export interface SessionArchiveDeps {
 }
 
 /** Answers as soon as the session is put away. The worktree goes in the background. */
-export async function dismissSession(deps: SessionArchiveDeps, sessionId: string): Promise<RequestEnvelope> {
+export function dismissSession(deps: SessionArchiveDeps, sessionId: string): Promise<RequestEnvelope> {
+  return deps.archiveProgressManager.follow(dismiss(deps, sessionId));
+}
+
+async function dismiss(deps: SessionArchiveDeps, sessionId: string): Promise<RequestEnvelope> {
   const { databaseService, archiveProgressManager } = deps;
   const session = databaseService.getSession(sessionId);
   if (!session) return refuse('Session not found');
@@ -34,7 +38,10 @@ export async function dismissSession(deps: SessionArchiveDeps, sessionId: string
   await endSession(deps, session);
   const project = databaseService.getProject(session.project_id);
   if (project && hasOwnWorktree(deps, session, project)) {
-    void archiveProgressManager.track(session, () => removeSessionWorktree(deps, session, project));
+    const cleanUp = archiveProgressManager.track(session, () =>
+      removeSessionWorktree(deps, session, project),
+    );
+    void archiveProgressManager.follow(cleanUp);
   }
   return { success: true };
 }

@@ -1,0 +1,57 @@
+import { chmodSync, existsSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '../builders';
+import { workspace } from '../builders/workspace';
+import { startApp } from '.';
+
+/** A git that takes long to remove a worktree, as it does with a large one. */
+function slowGit(): Record<string, string> {
+  const folder = temporaryFolder();
+  const git = join(folder, 'git');
+  const slow = 'case "$*" in *"worktree remove"*) sleep 20 || exit 1 ;; esac';
+  writeFileSync(git, `#!/bin/sh\n${slow}\nPATH='${process.env.PATH}' exec git "$@"\n`);
+  chmodSync(git, 0o755);
+  return { PATH: `${folder}:${process.env.PATH}`, SHELL: '/bin/false' }; // which tells no other PATH
+}
+
+async function dataWithSession() {
+  const { databaseService, addSession } = await workspace();
+  const { id, worktreePath } = await addSession('fix-login');
+  const dataDirectory = dirname(databaseService.getDb().name);
+  databaseService.close();
+  return { id, worktreePath, dataDirectory };
+}
+
+test('a window that closes while a session is cleaned up asks, and the next start ends what was cut off', async () => {
+  const { id, worktreePath, dataDirectory } = await dataWithSession();
+  const app = await startApp({ dataDirectory, env: slowGit() });
+  const { page } = app;
+  page.on('dialog', () => {}); // the program answers it
+  await page.getByText('fix-login').first().click(); // the browser asks no page that nobody has used
+  await page.evaluate((sessionId) => window.desktopApi.sessions.delete(sessionId), id);
+  await page.close({ runBeforeUnload: true });
+  await page.getByText('Archived sessions are still being cleaned up.').waitFor();
+  await page.getByRole('button', { name: 'Quit anyway' }).click();
+  expect(await app.ended()).toBe(0);
+  expect(existsSync(worktreePath)).toBe(true);
+
+  await startApp({ dataDirectory });
+  await expect.poll(() => existsSync(worktreePath), { timeout: 20_000 }).toBe(false);
+});
+
+test('a session that is dismissed right before the window closes is gone with its worktree', async () => {
+  const { worktreePath, dataDirectory } = await dataWithSession();
+  const app = await startApp({ dataDirectory });
+  const { page } = app;
+  await page.getByText('fix-login').first().click();
+  await page.getByRole('heading', { name: 'fix-login', level: 1 }).waitFor();
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('dismiss');
+  await page.getByRole('option', { name: 'Dismiss session' }).waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByText('is dismissed').first().waitFor();
+  await page.close({ runBeforeUnload: true });
+  expect(await app.ended()).toBe(0);
+  expect(existsSync(worktreePath)).toBe(false);
+});
