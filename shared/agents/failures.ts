@@ -5,7 +5,7 @@ interface NamedPattern {
   pattern: RegExp;
 }
 
-/** Usage limits, rejected sign-ins and lost connections. They pass only from outside. The first match names it. */
+/** Usage limits, rejected sign-ins, lost connections and missing programs. They pass only from outside. The first match names it. */
 export const SYSTEMIC_PATTERNS: readonly NamedPattern[] = [
   { name: 'usage-limit-reached', pattern: /usage limit reached/i },
   {
@@ -23,23 +23,29 @@ export const SYSTEMIC_PATTERNS: readonly NamedPattern[] = [
   // Compilers speak of overloaded functions, so the word alone says nothing.
   {
     name: 'overloaded',
-    pattern: /\boverloaded_error\b|"overloaded"|\b529\b.{0,40}overloaded|is (?:\w+ )?overloaded/i,
+    pattern:
+      /\boverloaded_error\b|"overloaded"|\b529\b.{0,40}overloaded|is (?:\w+ )?overloaded|model is at capacity|experiencing high demand/i,
   },
+  { name: 'server-error', pattern: /api error: 5\d\d\b/i },
   { name: 'auth-failed-to-authenticate', pattern: /failed to authenticate/i },
   {
     name: 'auth-failure',
-    pattern: /invalid (?:x-)?api[ -]key|\bauthentication_error\b|please run \/login|token (?:has )?expired/i,
+    pattern:
+      /invalid (?:x-)?api[ -]key|\bauthentication_error\b|please run \/login|token (?:has )?expired|unexpected status 401\b/i,
   },
-  { name: 'net-connection-closed', pattern: /\bconnection (?:was )?(?:closed|reset)\b/i },
+  {
+    name: 'net-connection-closed',
+    pattern: /\bconnection (?:was )?(?:closed|reset)\b|connection to the api was lost/i,
+  },
   {
     name: 'net-unreachable',
     pattern:
-      /api error: connection error|unable to connect to (?:the )?api|getaddrinfo (?:enotfound|eai_again)/i,
+      /api error: connection (?:error|refused)|unable to connect to (?:the )?api|getaddrinfo (?:enotfound|eai_again)/i,
   },
+  { name: 'binary-missing', pattern: /\bspawn \S.* ENOENT\b|\bexecutable not found in PATH\b/i },
 ];
 
 const OTHER_PATTERNS: readonly NamedPattern[] = [
-  { name: 'binary-missing', pattern: /\bspawn \S.* ENOENT\b|\bexecutable not found in PATH\b/i },
   { name: 'timed-out', pattern: /\btimed out\b|\bETIMEDOUT\b/i },
   // Last, so that a cause named in the same text wins.
   { name: 'sdk-result-unspecified', pattern: /The agent session ended with an error\./ },
@@ -83,9 +89,9 @@ function epochReset(error: string): number | null {
   return digits.length === 10 ? Number(digits) * 1000 : Number(digits);
 }
 
-/** "resets 2:20pm", by the clock of this computer. A time that has passed today means tomorrow. */
+/** "resets 2:20pm" or "try again at 3:23 AM", by the clock of this computer. A time that has passed today means tomorrow. */
 function wallClockReset(error: string, nowMs: number): number | null {
-  const time = /\bresets\s+(?:at\s+)?(\d{1,2})(?::(\d{2}))?\s*([ap])m\b/i.exec(error);
+  const time = /\b(?:resets(?:\s+at)?|try\s+again\s+at)\s+(\d{1,2})(?::(\d{2}))?\s*([ap])m\b/i.exec(error);
   if (!time) return null;
   const [hour, minute] = [Number(time[1]), Number(time[2] ?? 0)];
   if (hour < 1 || hour > 12 || minute > 59) return null;

@@ -1,6 +1,7 @@
 import type { AppServices } from '../ipc/services';
 import { registerBacklogTools } from '../orchestrator/backlog';
 import { makeDatabaseLike } from '../orchestrator/databaseLike';
+import { humanPrerequisiteSink } from '../orchestrator/gates/humanPrerequisites';
 import { attachHumanTaskReviewItemCloser } from '../orchestrator/humanTaskReviewItemCloser';
 import {
   type DismissReviewItem,
@@ -17,7 +18,10 @@ export function createBacklog({ databaseService, logger }: AppServices): BootHoo
   const applyReviewItem = (projectId: number, change: ResolveReviewItem | DismissReviewItem) =>
     ReviewItemRouter.getInstance().applyReviewItem(projectId, change);
   const router = TaskChangeRouter.initialize(db, { logger, dismissReviewItem: applyReviewItem });
-  SprintLaneStore.initialize(db, { logger });
+  SprintLaneStore.initialize(db, {
+    logger,
+    onBatchMinted: humanPrerequisiteSink(db, () => ReviewItemRouter.getInstance(), logger),
+  });
   registerBacklogTools({ db, logger });
   return {
     recover: { backlog: () => router.sweepStaleDerivedStageTasks() },

@@ -6,6 +6,8 @@ import {
   ApprovalRouter,
 } from '../orchestrator/approvalRouter';
 import { makeDatabaseLike } from '../orchestrator/databaseLike';
+import { GateSideEffects } from '../orchestrator/gateSideEffects';
+import { HumanStepManager } from '../orchestrator/humanStepManager';
 import { buildQuestionCreatedEvent } from '../orchestrator/questionListing';
 import { type QuestionRequest, QuestionRouter } from '../orchestrator/questionRouter';
 import { ReviewItemRouter } from '../orchestrator/reviewItemRouter';
@@ -15,7 +17,9 @@ import type { BootHooks } from './bootStep';
 /** Everything that waits for a person. Everybody else reaches it through `getInstance()`. */
 export function createInbox({ databaseService, dockBadgeService, logger }: AppServices): BootHooks {
   const db = makeDatabaseLike(databaseService);
-  ReviewItemRouter.initialize(db);
+  const reviewItemRouter = ReviewItemRouter.initialize(db);
+  HumanStepManager.initialize(db);
+  GateSideEffects.initialize({ db, reviewItemRouter, logger });
 
   const approvals = ApprovalRouter.initialize(db, logger);
   approvals.on('approvalCreated', (request: ApprovalRequest) =>

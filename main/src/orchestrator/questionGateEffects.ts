@@ -1,6 +1,6 @@
 /**
- * Two questions decide more than what their agent reads: whether a plan becomes work on the board, and whether an
- * idea is designed first. The run's current step tells which question it is, so an agent reports the step before
+ * Some questions decide more than what their agent reads: whether a plan becomes work on the board, whether an idea
+ * is designed first, which designs count. The run's current step tells which question it is, so an agent reports the step before
  * it asks.
  */
 import type { QuestionAnswer } from '../../../shared/types/questions';
@@ -9,6 +9,7 @@ import { APPROVE_PLAN_STEP_ID, runIsPlanGated } from '../../../shared/workflows/
 import { statement } from '../database/statement';
 import { awaitsPlanApproval } from './backlog/planGate';
 import { type DesignSessionLaunchDeps, launchDesignSession } from './design/designSessionLaunch';
+import { GateSideEffects } from './gateSideEffects';
 import { countPendingBlockingReviewItems } from './reviewItemListing';
 import {
   listRunCreatedEpicIds,
@@ -30,6 +31,9 @@ const APPROVE_IDEA_STEP_ID = 'approve-idea';
 export const DESIGN_MODE_OPTION = 'Approve → design mode';
 /** For the planner its gate is the end; other flows go on to build what was planned. */
 const FLOW_THAT_ENDS_WITH_ITS_PLAN = 'planner';
+
+/** Where one agent leads the run, it asks these itself. */
+const GATES_ASKED_AS_QUESTIONS = ['approve-design', 'approve-designs', 'approve-brief'];
 
 interface AskingRun {
   projectId: number;
@@ -55,6 +59,9 @@ export async function applyGateAnswer(
     else if (isChosen(answer, 'Reject')) {
       await TaskChangeRouter.getInstance().deleteRunCreatedEntities(run.projectId, runId);
     }
+  }
+  if (run?.stepId && GATES_ASKED_AS_QUESTIONS.includes(run.stepId) && isApproveAnswer(answer)) {
+    await GateSideEffects.tryGetInstance()?.apply({ runId, stepId: run.stepId, decision: 'approve' });
   }
   if (run?.stepId === APPROVE_IDEA_STEP_ID && isChosen(answer, DESIGN_MODE_OPTION)) {
     await launchDesignModeOnFork(deps, runId, run.projectId);

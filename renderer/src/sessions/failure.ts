@@ -25,6 +25,8 @@ export function failureInWords(agent: string, error: string | undefined, now: nu
       return told(`${agent} has asked its model too often`, 'Try again in a few minutes.');
     case 'overloaded':
       return told(`The model of ${agent} is overloaded`, 'That mostly passes within minutes.');
+    case 'server-error':
+      return told(`The model of ${agent} has a fault`, 'That mostly passes within minutes.');
     case 'auth-failure':
     case 'auth-failed-to-authenticate':
       return told(`${agent} is not signed in`, 'Sign in under Settings, then try again.');

@@ -15,10 +15,15 @@ export function isChatRun(db: DatabaseLike, runId: string): boolean {
   return selectRunWorkflowName(db, runId) === QUICK_WORKFLOW_NAME;
 }
 
-/** Lets a run go on once nothing in the inbox holds it up any longer. Answers whether it does. */
+/** Lets a run go on once nothing in the inbox holds it up any longer. */
+export function resumeUnlessBlocked(db: DatabaseLike, runId: string): RunMove | null {
+  if (!hasReviewItemsTable(db) || countPendingBlockingReviewItems(db, runId) > 0) return null;
+  return moveRun(db, runId, { from: 'awaiting_review', to: 'running' });
+}
+
+/** Answers whether it goes on. */
 export function maybeResumeRun(db: DatabaseLike, runId: string): boolean {
-  if (!hasReviewItemsTable(db) || countPendingBlockingReviewItems(db, runId) > 0) return false;
-  const resumed = moveRun(db, runId, { from: 'awaiting_review', to: 'running' });
-  announceRun(db, resumed);
-  return resumed !== null;
+  const move = resumeUnlessBlocked(db, runId);
+  announceRun(db, move);
+  return move !== null;
 }

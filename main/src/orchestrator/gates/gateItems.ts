@@ -1,0 +1,70 @@
+/** Reads of the inbox items at which runs stand still. An item nobody can read is as good as none. */
+import type { ReviewItemStatus } from '../../../../shared/types/reviews';
+import { SYSTEMIC_PAUSE_SOURCE_PREFIX } from '../../../../shared/types/reviews';
+import type { DatabaseLike } from '../../../../shared/types/seams';
+import { statement } from '../../database/statement';
+import { hasReviewItemsTable } from '../reviewItemListing';
+
+const bySource = statement<[runId: string, source: string], { id: string }>(`
+  SELECT id FROM review_items
+  WHERE run_id = ? AND source = ? AND kind = 'decision' AND status = 'pending' ORDER BY created_at, id LIMIT 1`);
+
+export function findPendingDecision(db: DatabaseLike, runId: string, source: string): string | null {
+  return hasReviewItemsTable(db) ? (bySource(db).get(runId, source)?.id ?? null) : null;
+}
+
+export interface PendingSystemicPause {
+  reviewItemId: string;
+  projectId: number;
+  payloadJson: string | null;
+}
+
+const pauseOfRun = statement<[runId: string, prefix: string], PendingSystemicPause>(`
+  SELECT id AS reviewItemId, project_id AS projectId, payload_json AS payloadJson FROM review_items
+  WHERE run_id = ? AND instr(source, ?) = 1 AND kind = 'decision' AND status = 'pending'
+  ORDER BY created_at, id LIMIT 1`);
+
+export function findPendingPause(db: DatabaseLike, runId: string): PendingSystemicPause | null {
+  const found = hasReviewItemsTable(db) && pauseOfRun(db).get(runId, SYSTEMIC_PAUSE_SOURCE_PREFIX);
+  return found && found.reviewItemId && found.projectId ? found : null;
+}
+
+const pendingWithPrefix = statement<[runId: string, prefix: string], { id: string; source: string }>(`
+  SELECT id, source FROM review_items WHERE run_id = ? AND instr(source, ?) = 1 AND status = 'pending'`);
+
+export function selectPendingWithSource(db: DatabaseLike, runId: string, prefix: string) {
+  return hasReviewItemsTable(db) ? pendingWithPrefix(db).all(runId, prefix) : [];
+}
+
+export interface GateItem {
+  title: string;
+  body: string;
+  status: ReviewItemStatus;
+  resolution: string | null;
+}
+
+const gateItem = statement<
+  [id: string],
+  { title: string | null; body: string | null; status: ReviewItemStatus; resolution: string | null }
+>('SELECT title, body, status, resolution FROM review_items WHERE id = ?');
+
+export function readGateItem(db: DatabaseLike, reviewItemId: string): GateItem | null {
+  try {
+    const row = gateItem(db).get(reviewItemId);
+    return row ? { ...row, title: row.title ?? '', body: row.body ?? '' } : null;
+  } catch {
+    return null;
+  }
+}
+
+const latestSettled = statement<
+  [runId: string, source: string],
+  { status: ReviewItemStatus; resolution: unknown }
+>(`
+  SELECT status, resolution FROM review_items
+  WHERE run_id = ? AND source = ? AND kind = 'decision' AND status <> 'pending'
+  ORDER BY created_at DESC, id DESC LIMIT 1`);
+
+export function findLatestSettledGate(db: DatabaseLike, runId: string, source: string) {
+  return latestSettled(db).get(runId, source);
+}
