@@ -18,6 +18,7 @@ import { DatabaseService } from './database';
 import { databaseService, setDatabaseService } from './registry';
 
 const MIGRATIONS = shippedFile('database/migrations');
+const NEWEST = Math.max(...readdirSync(MIGRATIONS).map((name) => Number.parseInt(name, 10)));
 
 /** Opens the file as a start of the program does, but leaves its schema alone. */
 function open(file: string) {
@@ -37,9 +38,9 @@ function contents(db: Database.Database) {
 test('a new file gets the whole schema, and the next start finds nothing to do', () => {
   const file = join(temporaryFolder(), 'new/folder/sessions.db');
   const first = open(file);
-  expect(first.service.readSchemaVersionStatus()).toEqual({ onDisk: 0, appMax: 152, tooNew: false });
+  expect(first.service.readSchemaVersionStatus()).toEqual({ onDisk: 0, appMax: NEWEST, tooNew: false });
   first.service.initialize();
-  expect(first.db.pragma('user_version', { simple: true })).toBe(152);
+  expect(first.db.pragma('user_version', { simple: true })).toBe(NEWEST);
   const ledger = first.db
     .prepare("SELECT key FROM user_preferences WHERE key LIKE 'file_migration_applied:%' ORDER BY key")
     .pluck();
@@ -65,7 +66,7 @@ test('a file of a newer release stays as it is until the user opens it anyway', 
   const { service, db } = open(join(temporaryFolder(), 'sessions.db'));
   db.exec('CREATE TABLE of_the_future (id); PRAGMA user_version = 999');
   const before = contents(db);
-  expect(service.readSchemaVersionStatus()).toEqual({ onDisk: 999, appMax: 152, tooNew: true });
+  expect(service.readSchemaVersionStatus()).toEqual({ onDisk: 999, appMax: NEWEST, tooNew: true });
   expect(contents(db)).toEqual(before);
 
   service.initialize();
