@@ -1,29 +1,17 @@
 import type { ModelCatalog } from '../../../../../shared/types/modelCatalog';
 import type { ToolDetection } from '../../../../../shared/types/onboardingDetection';
-import { isPermissionMode, type PermissionMode } from '../../../../../shared/types/permissionMode';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
-import { DEFAULT_PERMISSION_MODE } from '../../../../../shared/types/sessionDefaults';
 import { withoutAbsent } from '../../../../../shared/utils/withoutAbsent';
 import { isFolderTrusted } from '../../../orchestrator/permissionRules';
-import { errorMessage } from '../../../utils/errorMessage';
-import type { Environment } from '../../../utils/spawnMarker';
 import type { ConfigManager } from '../../configManager';
 import { agentInstructions } from '../agentInstructions';
 import type { ClaudeSessionRegistry } from '../claude/agentSettings';
-import { ownerSessionOf, storedPermissions } from '../claude/sessionPermissions';
-import {
-  AbstractCliManager,
-  type CliAvailability,
-  type CliOutputEvent,
-  type CliProcessEntry,
-  type CliSpawnOptions,
-  type CliSpawnOutcome,
-  type OwnedProcess,
-} from '../cli/AbstractCliManager';
+import type { CliAvailability, CliSpawnOptions } from '../cli/AbstractCliManager';
 import { fingerprintOf } from '../cli/optionsFingerprint';
-import { type ChildIdentity, WarmChildren } from '../cli/warmChildren';
+import { type LaneTurn, TurnLaneManager } from '../cli/turnLaneManager';
+import type { ChildIdentity } from '../cli/warmChildren';
 import type { LaneStart } from '../laneArguments';
-import type { ApprovalRouterProvider, QuestionRouterProvider, ToolServerAddress } from '../laneSeams';
+import type { ApprovalRouterProvider, CodexSdkManagerLike } from '../laneSeams';
 import { CodexRawNotificationSink } from './appServer/rawNotificationSink';
 import { CodexAppServerEntry } from './codexAppServerEntry';
 import {
@@ -44,42 +32,27 @@ export interface CodexSdkOptions {
   resolveExecutable?: () => CodexExecutable;
 }
 
-/** A turn from the moment it is asked for. Until it has a process, it can only be marked as stopped. */
-interface RequestedTurn {
-  identity: ChildIdentity;
-  isStopped: boolean;
-  turn?: CodexTurn;
-}
-
-/**
- * Runs Codex through its app-server: for chats, workflow runs and the assistant.
- *
- * Each spawn is one turn. It goes to the resting process of its conversation when that still fits, else to a new one.
- */
+/** Runs Codex through its app-server: for chats, workflow runs and the assistant. */
 export class CodexSdkManager
-  extends AbstractCliManager<ClaudeSessionRegistry>
-  implements LaneStart<'codex-sdk'>
+  extends TurnLaneManager<CodexSpawn, CodexAppServerEntry>
+  implements LaneStart<'codex-sdk'>, CodexSdkManagerLike
 {
-  private readonly children: WarmChildren<CodexAppServerEntry>;
-  private readonly requested = new Map<string, RequestedTurn>();
   private readonly probes: CodexProbes;
   private readonly resolveExecutable: () => CodexExecutable;
   private readonly clientVersion: string;
-  private toolServer: Promise<ToolServerAddress> | undefined;
   private approvalRouter: ApprovalRouterProvider | undefined;
-  private questionRouter: QuestionRouterProvider | undefined;
 
   constructor(
     sessionManager: ClaudeSessionRegistry,
     logger: LoggerLike | undefined,
     configManager: ConfigManager | undefined,
-    private readonly db: DatabaseLike,
+    db: DatabaseLike,
     { appVersion = 'development', resolveExecutable = resolveCodexExecutablePath }: CodexSdkOptions = {},
   ) {
-    super(sessionManager, logger, configManager);
+    const names = { manager: 'CodexSdkManager', process: 'Codex app-server process' };
+    super(names, sessionManager, logger, configManager, db);
     this.clientVersion = appVersion;
     this.resolveExecutable = resolveExecutable;
-    this.children = new WarmChildren({ name: 'CodexSdkManager', logger: this.log });
     this.probes = new CodexProbes({
       resolveExecutable,
       environment: () => this.getSystemEnvironment(),
@@ -88,40 +61,11 @@ export class CodexSdkManager
     });
   }
 
-  setHalvoranMcpRuntimeConfig(address: ToolServerAddress | Promise<ToolServerAddress>): void {
-    this.toolServer = Promise.resolve(address);
-    this.toolServer.catch(() => {}); // whoever needs it hears of the failure
-  }
-
   setApprovalRouterProvider(provider: ApprovalRouterProvider): void {
     this.approvalRouter = provider;
   }
 
-  setQuestionRouterProvider(provider: QuestionRouterProvider): void {
-    this.questionRouter = provider;
-  }
-
-  /** Runs one turn and resolves when it is over; with nothing when somebody has stopped it. */
-  override async spawnCliProcess(options: CliSpawnOptions): Promise<CliSpawnOutcome | void> {
-    this.assertProviderEnabled(options);
-    const { panelId, sessionId, worktreePath, runId = panelId, spawnKey = panelId } = options;
-    if (this.requested.has(spawnKey)) {
-      throw new Error(`Codex app-server process already running for spawn ${spawnKey}`);
-    }
-    const identity = { panelId, sessionId, runId, spawnKey, worktreePath };
-    const request: RequestedTurn = { identity, isStopped: false };
-    this.requested.set(spawnKey, request);
-    try {
-      const spawn = await this.prepare(identity, options);
-      const child = await this.childFor(spawn);
-      return await this.runTurn(request, spawn, child);
-    } finally {
-      this.requested.delete(spawnKey);
-    }
-  }
-
-  private async prepare(identity: ChildIdentity, options: CliSpawnOptions): Promise<CodexSpawn> {
-    if (!this.toolServer) throw new Error('Codex cannot start before the tool server is known');
+  protected async prepare(identity: ChildIdentity, options: CliSpawnOptions): Promise<CodexSpawn> {
     const { sessionManager: sessions, configManager: config } = this;
     const { sessionId, runId, worktreePath } = identity;
     return {
@@ -129,22 +73,12 @@ export class CodexSdkManager
       options,
       mode: this.modeOf(runId, options.agentPermissionMode),
       instructions: agentInstructions({ sessions, config }, sessionId, options.systemPromptAppend),
-      toolServer: await this.toolServer,
+      toolServer: await this.requireToolServer(),
       isTrusted: !options.isolation && isFolderTrusted(worktreePath),
     };
   }
 
-  /** The session that hosts a run decides, as it stands at this moment. */
-  private modeOf(runId: string, ofSpawn: PermissionMode | undefined): PermissionMode {
-    const stored = storedPermissions(this.db, ownerSessionOf(this.db, runId));
-    if (stored?.permission_mode === 'ignore') return 'dontAsk';
-    if (ofSpawn) return ofSpawn;
-    const mode = stored?.agent_permission_mode;
-    if (isPermissionMode(mode)) return mode;
-    return this.configManager?.getDefaultAgentPermissionMode() ?? DEFAULT_PERMISSION_MODE;
-  }
-
-  private async childFor(spawn: CodexSpawn): Promise<CodexAppServerEntry> {
+  protected async childFor(spawn: CodexSpawn): Promise<CodexAppServerEntry> {
     const { identity, options } = spawn;
     const executable = this.resolveExecutable();
     const environment = buildCodexAppServerEnvironment(spawn);
@@ -171,90 +105,24 @@ export class CodexSdkManager
     return child;
   }
 
-  private async runTurn(
-    request: RequestedTurn,
+  protected createTurn(
     spawn: CodexSpawn,
     child: CodexAppServerEntry,
-  ): Promise<CliSpawnOutcome | void> {
-    const { panelId, sessionId, spawnKey, worktreePath } = spawn.identity;
-    if (!this.approvalRouter || !this.questionRouter) throw new Error('Codex has nobody to ask yet');
-    const turn = new CodexTurn(spawn, child, {
+    onOutput: (data: unknown) => void,
+  ): LaneTurn {
+    if (!this.approvalRouter) throw new Error('Codex has nobody to ask yet');
+    return new CodexTurn(spawn, child, {
       db: this.db,
       approvalRouter: this.approvalRouter(),
-      questionRouter: this.questionRouter(),
+      questionRouter: this.requireQuestionRouter(),
       isAllowedUnasked: undefined,
-      onOutput: (data) =>
-        this.tell('output', { panelId, sessionId, type: 'json', data, timestamp: new Date() }),
+      onOutput,
       logger: this.log,
     });
-    request.turn = turn;
-    if (request.isStopped) turn.stop();
-    this.processes.set(spawnKey, { panelId, sessionId, worktreePath });
-    this.tell('spawned', { panelId, sessionId });
-    let outcome: CliSpawnOutcome | void = undefined;
-    let exitCode = 0;
-    try {
-      outcome = await turn.run();
-      return outcome;
-    } catch (error) {
-      exitCode = 1;
-      if (spawn.identity.runId !== panelId) this.emitError(panelId, sessionId, errorMessage(error));
-      throw error;
-    } finally {
-      this.processes.delete(spawnKey);
-      this.tell('exit', { panelId, sessionId, exitCode, signal: null });
-      const isLane = spawnKey !== panelId;
-      if (outcome && !isLane) this.children.rest(child);
-      else this.children.endSoon(child);
-    }
-  }
-
-  /** Stops the turns under way and leaves resting processes alone. */
-  async abortInFlightTurn(id: string): Promise<void> {
-    await this.stopTurns(id);
-  }
-
-  /** Ends a run with all its lanes, or one panel or lane. Resolves when their processes are gone. */
-  override async killProcess(id: string): Promise<void> {
-    await this.stopTurns(id);
-    await Promise.all(this.children.of(id).map((child) => this.children.end(child)));
   }
 
   override async killAllProcesses(): Promise<void> {
-    for (const request of this.requested.values()) stop(request);
-    const children = this.children.list().map((child) => this.children.end(child));
-    await Promise.all([...children, this.probes.stop()]);
-  }
-
-  private async stopTurns(id: string): Promise<void> {
-    for (const request of this.requested.values()) {
-      const { panelId, runId, spawnKey } = request.identity;
-      if ([panelId, runId, spawnKey].includes(id)) stop(request);
-    }
-    const busy = this.children.of(id).filter(({ turn }) => turn !== null);
-    await Promise.all(busy.map((child) => this.children.end(child)));
-  }
-
-  override hasTurnInFlightForSession(sessionId: string): boolean {
-    return (
-      [...this.requested.values()].some(({ identity }) => identity.sessionId === sessionId) ||
-      this.children.list().some((child) => child.identity.sessionId === sessionId && child.isAtWork)
-    );
-  }
-
-  /** Resting processes as well, or they would pass for somebody else's. */
-  override listOwnedProcesses(): OwnedProcess[] {
-    return this.children
-      .list()
-      .flatMap(({ pid, identity: { panelId, sessionId, worktreePath } }) =>
-        pid === undefined ? [] : [{ pid, provider: 'codex' as const, panelId, sessionId, worktreePath }],
-      );
-  }
-
-  override getProcess(panelId: string): CliProcessEntry | undefined {
-    const known = this.processes.get(panelId);
-    const child = this.children.of(panelId).find(({ identity }) => identity.spawnKey === panelId);
-    return known ?? (child && { ...child.identity, process: { pid: child.pid } });
+    await Promise.all([super.killAllProcesses(), this.probes.stop()]);
   }
 
   async startPanel(
@@ -267,8 +135,7 @@ export class CodexSdkManager
     _fastMode?: boolean,
     reasoningEffort?: string,
   ): Promise<void> {
-    const chosen = withoutAbsent({ model, reasoningEffort });
-    await this.spawnCliProcess({ panelId, sessionId, worktreePath, prompt, ...chosen });
+    await this.startTurn({ panelId, sessionId, worktreePath, prompt }, { model, reasoningEffort });
   }
 
   async continuePanel(
@@ -283,20 +150,6 @@ export class CodexSdkManager
   ): Promise<void> {
     const settings = [undefined, model, fastMode, reasoningEffort] as const;
     await this.startPanel(panelId, sessionId, worktreePath, prompt, ...settings);
-  }
-
-  async stopPanel(panelId: string): Promise<void> {
-    await this.killProcess(panelId);
-  }
-
-  async restartPanelWithHistory(
-    panelId: string,
-    sessionId: string,
-    worktreePath: string,
-    initialPrompt: string,
-  ): Promise<void> {
-    await this.killProcess(panelId);
-    await this.startPanel(panelId, sessionId, worktreePath, initialPrompt);
   }
 
   getCodexModelCatalog(): Promise<ModelCatalog> {
@@ -326,24 +179,4 @@ export class CodexSdkManager
   async getCliExecutablePath(): Promise<string> {
     return this.resolveExecutable().executablePath;
   }
-
-  /** The app-server is spoken to over its streams; there is no command line of ours. */
-  buildCommandArgs(): string[] {
-    return [];
-  }
-  parseCliOutput(): CliOutputEvent[] {
-    return [];
-  }
-  async initializeCliEnvironment(): Promise<Environment> {
-    return {};
-  }
-  async getCliEnvironment(): Promise<Environment> {
-    return {};
-  }
-  async cleanupCliResources(): Promise<void> {}
-}
-
-function stop(request: RequestedTurn): void {
-  request.isStopped = true;
-  request.turn?.stop();
 }
