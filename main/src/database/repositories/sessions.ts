@@ -227,6 +227,7 @@ const UPDATABLE_COLUMNS = [
   'disabled_mcp_servers_json',
   'enabled_plugins_json',
   'exit_code',
+  'run_id',
 ] as const satisfies readonly (keyof DbSession)[];
 
 export type SessionUpdate = Partial<

@@ -53,3 +53,38 @@ const insert = statement<(string | number | null)[]>(`
 export function insertRun(db: DatabaseLike, run: NewRun): void {
   insert(db).run(...CREATION_COLUMNS.map((column) => run[column]));
 }
+
+/** Where a new run works, and on what. */
+const LAUNCH_COLUMNS = [
+  'worktree_path',
+  'branch_name',
+  'base_sha',
+  'steps_snapshot_json',
+  'task_id',
+  'batch_id',
+  'seed_idea_id',
+  'seed_idea_ids',
+  'seed_finding_ids',
+  'seed_prompt',
+] as const satisfies readonly (keyof WorkflowRunRow)[];
+
+export type RunLaunch = Partial<Pick<WorkflowRunRow, (typeof LAUNCH_COLUMNS)[number]>>;
+
+const launch = statement<[RunLaunch & { id: string }]>(`
+  UPDATE workflow_runs
+  SET ${LAUNCH_COLUMNS.map((column) => `${column} = COALESCE(@${column}, ${column})`).join(', ')}
+  WHERE id = @id`);
+
+/** What is not given stays as it is. */
+export function writeRunLaunch(db: DatabaseLike, runId: string, given: RunLaunch): void {
+  const nothing = Object.fromEntries(LAUNCH_COLUMNS.map((column) => [column, null])) as RunLaunch;
+  launch(db).run({ ...nothing, ...given, id: runId });
+}
+
+const stepAt = statement<[stepId: string, runId: string]>(
+  'UPDATE workflow_runs SET current_step_id = ? WHERE id = ?',
+);
+
+export function writeCurrentStep(db: DatabaseLike, runId: string, stepId: string): void {
+  stepAt(db).run(stepId, runId);
+}
