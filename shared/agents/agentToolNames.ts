@@ -16,6 +16,7 @@ export const HALVORAN_MCP_TOOL_NAMES = [
   'halvoran_list_sprint_tasks',
   'halvoran_list_tasks',
   'halvoran_report_finding',
+  'halvoran_report_step',
   'halvoran_resolve_finding',
   'halvoran_update_sprint_task',
   'halvoran_update_task',

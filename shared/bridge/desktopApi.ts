@@ -1,4 +1,5 @@
 import type { PanelEvent, ToolPanel } from '../types/panels';
+import type { RunStreamEnvelope } from '../types/runStream';
 import type { Session, SessionOutputRecord } from '../types/session';
 import type { UpdaterEvent } from '../types/updater';
 import type { PUSH_CHANNELS, REQUEST_CHANNELS } from './channels';
@@ -23,6 +24,7 @@ export interface PushedValues {
   'panel:event': [event: PanelEvent];
   /** What a terminal printed, as it came: the user's own, and that of an agent. */
   [channel: `halvoran:shell:${string}` | `halvoran:pty:${string}`]: [output: string];
+  [channel: `halvoran:stream:${string}`]: [event: RunStreamEnvelope];
   'main-log': [level: PageLogLine['level'], message: string];
   'updater:event': [event: UpdaterEvent];
 }

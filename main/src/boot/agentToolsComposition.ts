@@ -17,6 +17,7 @@ import { getHalvoranDirectory } from '../utils/halvoranDirectory';
 import { shippedFile } from '../utils/shippedFile';
 import { prepareSocketEndpoint } from '../utils/socketEndpoint';
 import type { BootHooks } from './bootStep';
+import { isExecuting } from './runComposition';
 
 declare module '../ipc/services' {
   interface AppServices {
@@ -36,7 +37,7 @@ export async function openAgentSocket(services: AppServices): Promise<BootHooks>
   const db = makeDatabaseLike(databaseService);
   const dataDirectory = getHalvoranDirectory();
   registerRunTool({ db, artifactsFolderOf: (runId) => join(dataDirectory, 'artifacts', 'runs', runId) });
-  registerFindingTools({ db, logger });
+  registerFindingTools({ db, logger, hasActiveExecution: (runId) => isExecuting(services, runId) });
 
   const terminalListeners: TerminalListeners = {};
   const orchSocketServer = new OrchSocketServer({

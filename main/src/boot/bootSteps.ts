@@ -17,8 +17,9 @@ import { createInbox } from './inboxComposition';
 import { composePermissionTrust, honourProjectTrust } from './permissionTrustComposition';
 import { createPlatformServices } from './platformComposition';
 import { createProviderServices } from './providerComposition';
-import { createRunQueues } from './runComposition';
+import { composeRuns, createRunQueues } from './runComposition';
 import { composeRunControl } from './runControlComposition';
+import { connectRunRouters } from './runSetters';
 import { restoreSessions } from './sessionComposition';
 import { createSettingsAndLogger } from './settingsComposition';
 import { summarizeSessions } from './summaryComposition';
@@ -44,9 +45,9 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('agent managers', followDynamicWorkflows, createAgentManagers, createProviderServices),
   essential('workflow registry', createWorkflows, composePermissionTrust),
   feature('verification'),
-  feature('runs', composeRunControl),
+  feature('runs', composeRuns, composeRunControl),
   feature('features', summarizeSessions),
-  feature('RPC setters'),
+  feature('RPC setters', connectRunRouters),
   essential('request handlers', registerRequestHandlers, openChats),
   essential('event forwarding', setupEventListeners),
   essential('boot recovery', recoverLastRun),

@@ -1,16 +1,101 @@
 import type { AppServices } from '../ipc/services';
+import { makeDatabaseLike } from '../orchestrator/databaseLike';
+import { DynamicWorkflowTracker } from '../orchestrator/dynamicWorkflows';
+import { selectFindingForSeed } from '../orchestrator/inbox/findings';
+import { hasPendingQuestionRecovery } from '../orchestrator/reviewItemListing';
+import { RunExecutor } from '../orchestrator/runExecutor';
+import { RunLauncher } from '../orchestrator/runLauncher';
 import { RunQueueRegistry } from '../orchestrator/runQueueRegistry';
+import { registerStepTool } from '../orchestrator/runs/agentTools';
+import type { RunStreamPublisher } from '../orchestrator/runs/runEventBridge';
+import { redrive } from '../orchestrator/runs/runQueueDiscipline';
+import { buildStepTransitionEvent, resolveRunLevelStepId } from '../orchestrator/runs/stepTransitionBridge';
+import { resolveRunFrozenSpec } from '../orchestrator/specHash';
+import { SprintLaneStore } from '../orchestrator/sprintLaneStore';
+import { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
+import { VariantResolver } from '../orchestrator/variantResolver';
+import { readWorkflowPromptForRow } from '../orchestrator/workflowPrompt';
+import { pushToPage } from '../pushToPage';
+import { ensureGitExcludeEntries } from '../services/git/gitExclude';
 import type { BootHooks } from './bootStep';
+import { makeRunExecutorSeams } from './runLiveComposition';
 
 declare module '../ipc/services' {
   interface AppServices {
     /** Where everybody who changes a run takes their turn. */
     runQueues: RunQueueRegistry;
+    /** Absent where runs could not be composed; the program works without them. */
+    runExecutor?: RunExecutor;
+    runLauncher?: RunLauncher;
   }
 }
 
 export function createRunQueues(services: AppServices): BootHooks {
   const runQueues = new RunQueueRegistry();
   services.runQueues = runQueues;
-  return { settle: () => runQueues.drainAll() };
+  // An execution that is cut off goes on after the next start. Only what is being written has to come to an end.
+  const shouldWait = (runId: string) => !isExecuting(services, runId);
+  return { settle: () => runQueues.drainAll({ shouldWait }) };
+}
+
+/** For services that stand before the executor does. */
+export function isExecuting(services: AppServices, runId: string): boolean {
+  return services.runExecutor?.hasActiveExecution(runId) ?? false;
+}
+
+export function composeRuns(services: AppServices): BootHooks {
+  const { databaseService, workflowRegistry, worktreeManager, runQueues, logger } = services;
+  const db = makeDatabaseLike(databaseService);
+  const publisher = services.permissionTrust.wrapRunPublisher({
+    publish: (runId, envelope) => pushToPage(`halvoran:stream:${runId}`, envelope),
+  } satisfies RunStreamPublisher);
+  registerStepTool({ db, logger });
+  const runExecutor = createExecutor(services, publisher);
+  services.runExecutor = runExecutor;
+  services.runLauncher = new RunLauncher({
+    ...{ db, workflowRegistry, worktreeManager, logger, publisher, runExecutor, runQueues },
+    sprintBatchCreator: SprintLaneStore.getInstance(),
+    sessionPermission: services,
+    variantResolver: new VariantResolver(db),
+    board: TaskChangeRouter.getInstance(),
+    excludeFromGit: (path, lines) => ensureGitExcludeEntries(path, lines, { logger, label: 'RunLauncher' }),
+  });
+  return { pause: () => runExecutor.pause() };
+}
+
+function createExecutor(services: AppServices, publisher: RunStreamPublisher): RunExecutor {
+  const { databaseService, workflowRegistry, dispatchFacade, configManager, runQueues, logger } = services;
+  const db = makeDatabaseLike(databaseService);
+  const { lifecycleTransitions, stepTransitionEmitter, ideaBodyReader } = makeRunExecutorSeams({
+    db,
+    backlog: TaskChangeRouter.getInstance(),
+    resolveRunLevelStepId,
+    recordStep: (runId, stepId, status) => buildStepTransitionEvent(runId, stepId, status, db, logger),
+    logger,
+  });
+  const runExecutor: RunExecutor = new RunExecutor({
+    ...{ db, logger, publisher, lifecycleTransitions, ideaBodyReader },
+    spawner: dispatchFacade,
+    source: dispatchFacade,
+    registry: workflowRegistry,
+    stepEmitter: stepTransitionEmitter,
+    sprintLaneTaskIds: SprintLaneStore.getInstance(),
+    findingReader: { read: (id) => selectFindingForSeed(db, id) },
+    promptReader: {
+      read: (workflow, { id, tuning_level: tuningLevel }) =>
+        readWorkflowPromptForRow(workflow, { specJson: resolveRunFrozenSpec(db, id)?.specJson, tuningLevel }),
+    },
+    getDefaultAgentPermissionMode: () => configManager.getDefaultAgentPermissionMode(),
+    queuedInputDeliverer: {
+      deliver(runId, text) {
+        const failureText = '[RunExecutor] what was said during a turn could not become the next one';
+        const deps = { runQueues, runExecutor, logger, failureText };
+        void redrive(runId, (executor) => executor.setPendingNudge(runId, text), deps);
+      },
+    },
+    hasRunningDynamicWorkflow: (runId) =>
+      DynamicWorkflowTracker.tryGetInstance()?.hasRunningForRun(runId) ?? false,
+    hasOpenQuestion: (runId) => hasPendingQuestionRecovery(db, runId),
+  });
+  return runExecutor;
 }

@@ -26,6 +26,8 @@ const OPTIONAL_SERVICES: Record<OptionalService, undefined> = {
   cancelRun: undefined,
   getRunTokens: undefined,
   reapRunArtifacts: undefined,
+  runExecutor: undefined,
+  runLauncher: undefined,
   sessionSummaryScheduler: undefined,
   interactiveCliManager: undefined,
   codexSdkManager: undefined,

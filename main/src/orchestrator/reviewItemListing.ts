@@ -179,3 +179,11 @@ const blockingOfAnyAudience = statement<[runId: string], ReviewItemRow>(`
 export function selectPendingBlockingReviewItems(db: DatabaseLike, runId: string): ReviewItem[] {
   return hasReviewItemsTable(db) ? blockingOfAnyAudience(db).all(runId).map(toReviewItem) : [];
 }
+
+const questionRecovery = statement<[runId: string]>(`
+  SELECT 1 FROM review_items WHERE ${PENDING_BLOCKING} AND source = '${ASK_USER_QUESTION_RECOVERY_SOURCE}'`);
+
+/** Whether a question of an agent that has gone still waits for its answer. */
+export function hasPendingQuestionRecovery(db: DatabaseLike, runId: string): boolean {
+  return hasReviewItemsTable(db) && questionRecovery(db).get(runId) !== undefined;
+}

@@ -32,6 +32,10 @@ const SENTENCES: Record<RefusalReason, string | null> = {
   not_built_in: 'Only the workflows that come with Halvoran can do that.',
   invalid_workflow: ITS_OWN_WORDS,
 
+  session_busy: ITS_OWN_WORDS,
+  idea_busy: ITS_OWN_WORDS,
+  invalid_launch: ITS_OWN_WORDS,
+
   empty_description: ITS_OWN_WORDS,
   empty_tools: ITS_OWN_WORDS,
   forbidden_tool: ITS_OWN_WORDS,

@@ -1,6 +1,8 @@
 import type { TaskChangeErrorCode } from '../../../../shared/types/backlog';
 import type { AgentOverrideErrorCode } from '../agents/agentDraft';
+import type { IdeaBusyError } from '../ideaBusy';
 import type { ReviewItemErrorCode } from '../inbox/reviewItemChanges';
+import type { RunLaunchErrorCode } from '../runLauncher';
 import type { WorkflowRefusalCode } from '../workflowStore/refusal';
 
 /**
@@ -8,4 +10,9 @@ import type { WorkflowRefusalCode } from '../workflowStore/refusal';
  * `renderer/src/data/refusals.ts` says what it means to a person.
  */
 export type RefusalReason =
-  TaskChangeErrorCode | ReviewItemErrorCode | AgentOverrideErrorCode | WorkflowRefusalCode;
+  | TaskChangeErrorCode
+  | RunLaunchErrorCode
+  | IdeaBusyError['code']
+  | ReviewItemErrorCode
+  | AgentOverrideErrorCode
+  | WorkflowRefusalCode;

@@ -1,11 +1,14 @@
 /**
  * Workflow runs, as the page starts, steers and follows them. Each file holds the procedures of one subject.
  *
+ *   start.ts          starts them
  *   terminalRelay.ts  types into the terminals of agents
  */
 import { router } from '../../procedures';
+import { startProcedures } from './start';
 import { terminalRelay } from './terminalRelay';
 
+export { type StartRunDeps, setStartRunDeps } from './start';
 export { type RelayDeps, setRelayDeps } from './terminalRelay';
 
-export const runsRouter = router({ ...terminalRelay });
+export const runsRouter = router({ ...startProcedures, ...terminalRelay });
