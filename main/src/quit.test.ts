@@ -38,6 +38,15 @@ test('every quit is held for one drain, however often it is asked for', async ()
   expect([stop, app.relaunch].map((called) => called.mock.calls.length)).toEqual([1, 1]);
 });
 
+test('whoever starts the program while it quits gets it again', async () => {
+  const { app, stop, quit } = program(WAIT);
+  app.emit('secondInstance'); // shows the window, and wishes nothing for a later quit
+  stop.mockImplementation(() => app.emit('secondInstance'));
+  quit();
+  await eventually(() => app.exit.mock.calls).toEqual([[]]);
+  expect(app.relaunch).toHaveBeenCalledOnce();
+});
+
 test('a clean-up that runs may finish first, and the quit is forgotten', async () => {
   const { app, archiveProgressManager, showMessageBox, stop, quit } = program(WAIT);
   void archiveProgressManager.track({ id: 's', name: 'Old' }, () => new Promise(() => {}));

@@ -5,7 +5,7 @@ import { runQuitDrain } from './quitDrain';
 import { withoutBackupWish } from './services/backups/backupWish';
 import { nextStartArguments } from './services/demo/demoBoot';
 import { flushDevDebugLogs } from './utils/devDebugLog';
-import { armRelaunchIfRequested, cancelRelaunchOnQuit } from './utils/relaunchIntent';
+import { armRelaunchIfRequested, cancelRelaunchOnQuit, requestRelaunchOnQuit } from './utils/relaunchIntent';
 import { endStrays } from './utils/strayProcesses';
 
 /** A terminal that closes tells every process in it, and those pass it on to one another. */
@@ -31,6 +31,8 @@ export function guardQuit(services: AppServices, hooks: readonly BootHooks[]): v
       else cancelRelaunchOnQuit();
     });
   });
+  // Whoever starts the program while it ends is told that it runs already, and wants it to.
+  app.on('secondInstance', () => quittingSince !== undefined && requestRelaunchOnQuit());
   app.on('allWindowsClosed', () => {
     if (process.platform !== 'darwin') app.quit();
   });

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { recordingLogger } from '../../test/builders';
-import { appTitle, loadDevUrlWithRetry } from './windowManager';
+import { appTitle, loadDevUrlWithRetry, WindowManager, type WindowManagerDeps } from './windowManager';
 
 const inWorktree = '/x/worktrees/feature/dev-mode-worktree-label';
 
@@ -12,6 +12,16 @@ test.each([
   [{}, false, '/x', 'Halvoran'],
 ])('with %j (packaged: %s) in %s the title is "%s"', (env, isPackaged, folder, title) => {
   expect(appTitle(env, isPackaged, folder)).toBe(title);
+});
+
+test('a second start while the window is being opened opens no other', async () => {
+  const readSavedWindow = vi.fn(() => Promise.reject(new Error('no screen')));
+  const windows = new WindowManager({ readSavedWindow } as unknown as WindowManagerDeps);
+  const opened = await Promise.allSettled([windows.createWindow(), windows.createWindow()]);
+  expect(opened.map(({ status }) => status)).toEqual(['rejected', 'rejected']);
+  expect(readSavedWindow).toHaveBeenCalledOnce();
+  await expect(windows.createWindow()).rejects.toThrow('no screen');
+  expect(readSavedWindow).toHaveBeenCalledTimes(2);
 });
 
 test('the development page is tried six times, 750 ms apart', async () => {

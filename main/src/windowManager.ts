@@ -32,10 +32,19 @@ const CRASH_PAUSE_MS = 10_000;
 /** Opens the main window, and opens it again where the program outlives it. */
 export class WindowManager {
   private lastCrashAt = 0;
+  private opening: Promise<ShellWindow> | undefined;
 
   constructor(private readonly deps: WindowManagerDeps) {}
 
-  async createWindow(): Promise<ShellWindow> {
+  /** There is one window, also for those who ask while it is being opened. */
+  createWindow(): Promise<ShellWindow> {
+    this.opening ??= this.openWindow().finally(() => {
+      this.opening = undefined;
+    });
+    return this.opening;
+  }
+
+  private async openWindow(): Promise<ShellWindow> {
     const saved = await this.deps.readSavedWindow();
     const window = await this.deps.shell.openWindow({
       bounds: saved.bounds,
