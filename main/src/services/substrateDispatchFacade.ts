@@ -248,6 +248,10 @@ export class SubstrateDispatchFacade extends EventEmitter<DispatchEvents> {
     return this.managers.some((manager) => manager.hasTurnInFlightForSession(sessionId));
   }
 
+  listBackgroundCommands(sessionId: string): string[] {
+    return this.managers.flatMap((manager) => manager.listBackgroundCommands(sessionId));
+  }
+
   private get managers(): LaneManager[] {
     return [...this.lanes.lanesByManager.keys()];
   }

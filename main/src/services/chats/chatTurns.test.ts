@@ -102,6 +102,26 @@ test.each([
   await eventually(() => db.getSession(ids.sessionId)).toMatchObject({ exit_code: 0, status: expected });
 });
 
+test('a chat is at work until the agents that it has sent off are done, and again when one goes on by itself', async () => {
+  const { emit, status, shown, busySessions, ids, db } = await chat();
+  const work = (isAtWork: boolean) => {
+    if (isAtWork) busySessions.add(ids.sessionId);
+    else busySessions.delete(ids.sessionId);
+    emit('background-work', { isAtWork });
+  };
+  emit('spawned');
+  await eventually(status).toBe('running');
+  work(true);
+  emit('exit', { exitCode: 0 });
+  await eventually(() => db.getSession(ids.sessionId)?.exit_code).toBe(0);
+  expect([status(), shown()?.panelStatus]).toEqual(['running', 'running']);
+  for (const isAtWork of [false, true, false]) {
+    work(isAtWork);
+    const expected = isAtWork ? ['running', 'running'] : ['completed_unviewed', 'stopped'];
+    await eventually(() => [status(), shown()?.panelStatus]).toEqual(expected);
+  }
+});
+
 test('only chats count: runs and the assistant speak through the same agents', async () => {
   const { emit, outputs, db, ids, status } = await chat();
   const refused = vi.spyOn(console, 'error').mockImplementation(() => {});

@@ -31,6 +31,8 @@ type PanelStatus = 'running' | 'waiting' | 'error' | 'stopped' | 'completed_unvi
 
 interface ChatTurn {
   status: PanelStatus;
+  /** The agent has nothing more to say to the person, though others may still work for it. */
+  isAnswered: boolean;
   isOver: boolean;
 }
 
@@ -46,6 +48,8 @@ const NEWEST_OUTPUTS = 200;
 export class ChatTurns {
   /** The latest turn of each panel. Its status is what the panel shows, however late that is written. */
   private readonly turns = new Map<string, ChatTurn>();
+  /** Panels whose agents are at work by themselves. */
+  private readonly workingPanels = new Set<string>();
 
   constructor(private readonly deps: ChatTurnsDeps) {}
 
@@ -55,7 +59,8 @@ export class ChatTurns {
       this.listen(manager, 'spawned', (event) => this.begin(event)),
       this.listen(manager, 'output', (event) => this.readOutput(event)),
       this.listen(manager, 'error', (event) => this.fail(event)),
-      this.listen(manager, 'exit', (event) => this.end(event, manager)),
+      this.listen(manager, 'exit', (event) => this.takeAnswer(event, manager)),
+      this.listen(manager, 'background-work', (event) => this.followWork(event, manager)),
       this.listen(manager, 'fast-mode-state', ({ panelId, state, requestedFast }) =>
         this.deps.panelManager.emitPanelEvent(panelId, 'fast-mode:changed', { state, requestedFast }),
       ),
@@ -86,11 +91,14 @@ export class ChatTurns {
     return validation.valid;
   }
 
-  private async begin({ panelId, sessionId }: CliPanelEvent): Promise<void> {
+  /** `isAnswered` when nobody has said anything, and the agent works by itself. */
+  private async begin({ panelId, sessionId }: CliPanelEvent, isAnswered = false): Promise<void> {
     const { sessionManager, executionTracker } = this.deps;
-    const turn: ChatTurn = { status: 'running', isOver: false };
+    const earlier = this.turns.get(panelId);
+    const turn: ChatTurn = { status: 'running', isAnswered, isOver: false };
     this.turns.set(panelId, turn);
     await this.showStatus(panelId);
+    if (earlier?.isAnswered && !earlier.isOver) await this.storeChanges(sessionId, earlier);
     await wait(SETTLING_MS);
     if (turn.isOver) return;
     sessionManager.updateSession(sessionId, { status: 'running', run_started_at: 'CURRENT_TIMESTAMP' });
@@ -119,17 +127,38 @@ export class ChatTurns {
     sessionManager.updateSession(sessionId, { status: 'error', error });
   }
 
-  /** Comes once for each turn, after its error if it had one. */
-  private async end(
-    { panelId, sessionId, exitCode }: CliManagerEvents['exit'][0],
+  /** Comes once for each turn, after its error if it had one. The chat is at work until its agents are done as well. */
+  private async takeAnswer(event: CliManagerEvents['exit'][0], manager: ChatManager): Promise<void> {
+    const { panelId, sessionId, exitCode } = event;
+    const turn = this.turns.get(panelId);
+    if (turn) turn.isAnswered = true;
+    const isGoingOn = this.workingPanels.has(panelId);
+    await Promise.all([
+      this.deps.sessionManager.setSessionExitCode(sessionId, exitCode),
+      isGoingOn ? this.showProgress(event) : this.end(event, manager),
+    ]);
+  }
+
+  private async followWork(
+    event: CliManagerEvents['background-work'][0],
     manager: ChatManager,
   ): Promise<void> {
-    const { sessionManager, panelManager, gitStatusManager, logger } = this.deps;
+    const { panelId, isAtWork } = event;
+    if (isAtWork) this.workingPanels.add(panelId);
+    else this.workingPanels.delete(panelId);
+    const { isAnswered, isOver } = this.turns.get(panelId) ?? { isAnswered: true, isOver: true };
+    if (!isAnswered) return;
+    if (isAtWork && isOver) await this.begin(event, true);
+    if (!isAtWork && !isOver) await this.end(event, manager);
+  }
+
+  private async end(event: CliPanelEvent, manager: ChatManager): Promise<void> {
+    const { panelId, sessionId } = event;
+    const { sessionManager, panelManager, logger } = this.deps;
     const isSeen = panelManager.getPanel(panelId)?.state.isActive === true;
     const hasFailed = this.turns.get(panelId)?.status === 'error';
     const rested = isSeen ? 'stopped' : 'completed_unviewed';
     const turn = this.setStatus(panelId, hasFailed ? 'error' : rested, true);
-    await sessionManager.setSessionExitCode(sessionId, exitCode);
     // Another panel of the session may be at work, and a person may have stopped this one.
     const isResting = !['pending', 'running'].includes(sessionManager.getDbSession(sessionId)?.status ?? '');
     if (!isResting && !manager.hasTurnInFlightForSession(sessionId)) sessionManager.restSession(sessionId);
@@ -137,6 +166,11 @@ export class ChatTurns {
     inBackground(`[ChatTurns] changes of session ${sessionId}`, logger, () =>
       this.storeChanges(sessionId, turn),
     );
+    await this.showProgress(event);
+  }
+
+  private async showProgress({ panelId, sessionId }: CliPanelEvent): Promise<void> {
+    const { sessionManager, panelManager, gitStatusManager } = this.deps;
     void gitStatusManager.refreshSessionGitStatus(sessionId);
     const contextUsage = describeContextUsage(sessionManager.getPanelOutputs(panelId, NEWEST_OUTPUTS));
     if (contextUsage) await panelManager.updateCustomState(panelId, (state) => ({ ...state, contextUsage }));
@@ -158,7 +192,7 @@ export class ChatTurns {
   }
 
   private setStatus(panelId: string, status: PanelStatus, isOver = false): ChatTurn {
-    const turn = Object.assign(this.turns.get(panelId) ?? {}, { status, isOver });
+    const turn = Object.assign(this.turns.get(panelId) ?? { isAnswered: isOver }, { status, isOver });
     this.turns.set(panelId, turn);
     inBackground(`[ChatTurns] status of panel ${panelId}`, this.deps.logger, () => this.showStatus(panelId));
     return turn;

@@ -16,6 +16,7 @@ type CommonOperations = Pick<
   | 'sendInput'
   | 'isPanelRunning'
   | 'hasTurnInFlightForSession'
+  | 'listBackgroundCommands'
   | 'on'
   | 'off'
 >;

@@ -18,7 +18,7 @@ import {
   resultOfCrash,
   SESSION_ERROR_FALLBACK,
 } from './agentMessages';
-import { noBackgroundTasks } from './backgroundTasks';
+import { hasAgentAtWork, hasWorkUnderWay, noBackgroundTasks } from './backgroundTasks';
 import { noteModelUnavailabilityFromError } from './modelFallback';
 import type { RunResources } from './runResources';
 import type { SdkQuery } from './sdkQuery';
@@ -35,8 +35,10 @@ import {
   WARM_CLOSE_REASON_CAP,
 } from './warmSessions';
 
-/** How long a run's turn waits for the agent to speak of a task that has ended. */
+/** How long an agent may take to speak of a task that has ended. */
 const HOLD_GRACE_MS = 10_000;
+/** Between the end of a task and the turn that the agent takes for it. */
+const BREATH_MS = 300;
 /** How long a process may take to end by itself. With a task in the background it would wait for that. */
 const CLOSE_GRACE_MS = 2_000;
 /** A person may take days to answer, so silence is worth a line in the log and nothing more. */
@@ -158,6 +160,7 @@ export class AgentTurns {
     warm.parkSeq = ++this.parkSeq;
     if (warm.idleTimer) clearTimeout(warm.idleTimer);
     warm.idleTimer = setTimeout(() => {
+      if (hasWorkUnderWay(run.tasks)) return this.armWarmIdleTimer(run, spawnKey);
       this.deps.logger.info(
         `[ClaudeCodeManager] warm SDK session idle ${SDK_WARM_SESSION_TTL_MS}ms — closing (spawn ${spawnKey})`,
       );
@@ -168,7 +171,10 @@ export class AgentTurns {
     }
   }
 
-  clearWarmTimers({ warm }: SdkRun): void {
+  clearWarmTimers(run: SdkRun): void {
+    const { warm } = run;
+    if (run.silenceTimer) clearTimeout(run.silenceTimer);
+    run.silenceTimer = null;
     if (!warm) return;
     if (warm.idleTimer) clearTimeout(warm.idleTimer);
     if (warm.turnWatchdog) clearTimeout(warm.turnWatchdog);
@@ -264,7 +270,7 @@ export class AgentTurns {
         return step;
       }
       if (step) this.judge(run, step);
-      this.watchHeldTurn(run, message);
+      this.watchSilence(run, message);
     }
     return null;
   }
@@ -291,16 +297,24 @@ export class AgentTurns {
     }
   }
 
-  /** Ends a turn that waits for the agent to go on, when nothing is left that it could go on about. */
-  private watchHeldTurn(run: SdkRun, message: unknown): void {
+  /** An agent may go on by itself after it has answered, and nothing but silence tells that it will not. */
+  private watchSilence(run: SdkRun, message: unknown): void {
     const { turn, tasks } = run;
-    if (!turn?.heldResult) return;
-    if (turn.holdTimer) clearTimeout(turn.holdTimer);
-    const { heldResult } = turn;
-    if (isInit(message)) turn.heldResult = null;
-    else if (tasks.live.size === 0) {
-      turn.holdTimer = setTimeout(() => this.rest(run, heldResult), HOLD_GRACE_MS);
+    if (run.silenceTimer) clearTimeout(run.silenceTimer);
+    const afterSilence = (lengthMs: number, end: () => void) => {
+      run.silenceTimer = setTimeout(end, lengthMs);
+    };
+    if (turn) {
+      if (isInit(message)) turn.heldResult = null;
+      const { heldResult } = turn;
+      if (heldResult && tasks.live.size === 0) afterSilence(HOLD_GRACE_MS, () => this.rest(run, heldResult));
+      return;
     }
+    if (hasAgentAtWork(tasks)) this.tellBackgroundWork(run);
+    afterSilence(tasks.continuationPending ? HOLD_GRACE_MS : BREATH_MS, () => {
+      tasks.continuationPending = false;
+      this.tellBackgroundWork(run);
+    });
   }
 
   /** Makes the process ready for the same turn once more; false when it is to end instead. */
@@ -355,6 +369,8 @@ export class AgentTurns {
     resources.removeSpawn(run.identity);
     if (this.runs.get(spawnKey) === run) this.runs.delete(spawnKey);
     if (processes.get(spawnKey) === run.entry) processes.delete(spawnKey);
+    run.tasks = noBackgroundTasks();
+    this.tellBackgroundWork(run);
     await resources.releaseBundle(sessionId);
   }
 
@@ -402,7 +418,6 @@ export class AgentTurns {
 
   private finishTurn(run: SdkRun, turn: Turn, exitCode: number): void {
     const { panelId, sessionId } = run.identity;
-    if (turn.holdTimer) clearTimeout(turn.holdTimer);
     this.clearWarmTimers(run);
     run.turn = null;
     run.turnInFlight = false;
@@ -414,7 +429,17 @@ export class AgentTurns {
     this.deps.logger.info(
       `[Timing] sdk turn panel=${panelId} path=${turn.path} submitToFirstEvent=${firstMs} turnTotal=${now - turn.submitTs}${reason}`,
     );
+    this.tellBackgroundWork(run);
     this.deps.tell('exit', { panelId, sessionId, exitCode, signal: null });
+  }
+
+  /** What a run's agents do in the background is part of its turn. */
+  private tellBackgroundWork(run: SdkRun): void {
+    const { panelId, sessionId } = run.identity;
+    const isAtWork = !run.turn && hasAgentAtWork(run.tasks);
+    if (isAtWork === run.isKnownAtWork) return;
+    run.isKnownAtWork = isAtWork;
+    this.deps.tell('background-work', { panelId, sessionId, isAtWork });
   }
 }
 
@@ -439,7 +464,6 @@ function createTurn(
     heldResult: null,
     isOver: false,
     failure: null,
-    holdTimer: null,
     ...settle,
   };
   return { turn, outcome };

@@ -27,7 +27,7 @@ import { AgentGates } from './agentGates';
 import { AgentMessageReader } from './agentMessageReader';
 import { AgentSettings, type ClaudeSessionRegistry } from './agentSettings';
 import { AgentTurns, type StartedTurn } from './agentTurns';
-import { noBackgroundTasks } from './backgroundTasks';
+import { hasAgentAtWork, noBackgroundTasks } from './backgroundTasks';
 import { type ClaudeCollaborators, noCollaborators } from './claudeCollaborators';
 import type { McpServers } from './mcpServers';
 import { type PanelInputDeliverer, PanelInputQueue, type QueuedInput } from './panelInputQueue';
@@ -258,6 +258,8 @@ export class ClaudeCodeManager
       rules: this.loadRules(identity),
       processInstanceId: randomUUID(),
       tasks: noBackgroundTasks(),
+      isKnownAtWork: false,
+      silenceTimer: null,
       asks: this.gates.openAsks(identity.runId, identity.spawnKey),
       toolInputs: new Map(),
     };
@@ -436,8 +438,21 @@ export class ClaudeCodeManager
     });
   }
 
+  /** Also while agents of the session go on by themselves: they edit its files like any other. */
   override hasTurnInFlightForSession(sessionId: string): boolean {
-    return this.hasTurnInFlight(({ identity }) => identity.sessionId === sessionId);
+    return (
+      this.hasTurnInFlight(({ identity }) => identity.sessionId === sessionId) ||
+      this.processesOf(sessionId).some(({ tasks }) => hasAgentAtWork(tasks))
+    );
+  }
+
+  override listBackgroundCommands(sessionId: string): string[] {
+    const tasks = this.processesOf(sessionId).flatMap((run) => [...run.tasks.live.values()]);
+    return tasks.filter(({ kind }) => kind === 'command').map(({ description }) => description);
+  }
+
+  private processesOf(sessionId: string): SdkRun[] {
+    return [...this.sdkRuns.values()].filter(({ identity }) => identity.sessionId === sessionId);
   }
 
   /** A turn counts from the moment it is asked for. A resting process has none. */

@@ -47,6 +47,10 @@ export interface SdkRun {
   /** Stamped on every stored message: the token counts of an agent grow as long as its process lives. */
   processInstanceId: string;
   tasks: BackgroundTasks;
+  /** Whether others know that its agents are at work although no turn is under way. */
+  isKnownAtWork: boolean;
+  /** Runs while nothing is heard of an agent that is about to go on, or to rest. */
+  silenceTimer: NodeJS.Timeout | null;
   asks: OpenAsks;
   /** Inputs of the tool calls under way, by their ids. */
   toolInputs: Map<string, unknown>;
@@ -83,8 +87,6 @@ export interface Turn {
   failure: Error | null;
   /** The latest result, while the agent has something left to go on about. */
   heldResult: AgentResult | null;
-  /** Ends the turn when the agent does not go on after all. */
-  holdTimer: NodeJS.Timeout | null;
   resolve: (outcome: CliSpawnOutcome | void) => void;
   reject: (error: unknown) => void;
 }

@@ -137,6 +137,37 @@ test("a run's turn lasts until its background work is done, a foreground agent d
   expect(performance.now() - start).toBeLessThan(5_000); // the grace for a continuation that nobody owes
 });
 
+test('a session is at work as long as an agent that its chat has sent off, but not for a server', async () => {
+  const look = { description: 'look', prompt: 'LOOK AROUND', subagent_type: 'general-purpose' };
+  const lane = await claudeLane((request) => {
+    const conversation = JSON.stringify(request.body.messages);
+    if (conversation.includes('LOOK AROUND') && !conversation.includes('send somebody')) {
+      return { blocks: [{ type: 'text', text: 'seen' }], delayMs: 1000 };
+    }
+    if (JSON.stringify(request.body.messages?.at(-1)).includes('task-notification')) return 'it is done';
+    if (answersToolCall(request)) return 'on its way';
+    return conversation.includes('open the shop')
+      ? bash('sleep 60', { run_in_background: true, description: 'Serve the page' })
+      : [{ type: 'tool', name: 'Agent', input: { ...look, run_in_background: true } }];
+  });
+  lane.db.prepare("UPDATE sessions SET permission_mode = 'ignore'").run();
+  const { manager, session, events } = lane;
+  const isAtWork = () => manager.hasTurnInFlightForSession(session.id);
+  const order: unknown[] = [];
+  manager.on('background-work', (event) => order.push(event.isAtWork));
+  manager.on('exit', () => order.push('answered'));
+
+  expect(await lane.chat('send somebody')).toEqual({ resultText: 'on its way' });
+  expect([isAtWork(), manager.hasTurnInFlightForPanel('panel')]).toEqual([true, false]);
+  await eventually(() => order).toEqual([true, 'answered', false]);
+  expect(isAtWork()).toBe(false);
+  expect(events.output?.at(-1)?.data).toMatchObject({ type: 'result', result: 'it is done' });
+
+  await lane.chat('open the shop', { isResume: true });
+  expect([isAtWork(), manager.listBackgroundCommands(session.id)]).toEqual([false, ['Serve the page']]);
+  expect(order).toEqual([true, 'answered', false, 'answered']);
+});
+
 test.each([
   ['between two of its own turns', 'working', 'answer to you'],
   ['and takes it into the turn it has begun by itself', bash('sleep 0.6'), 'answer to you'],

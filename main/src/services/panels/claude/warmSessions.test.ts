@@ -26,6 +26,9 @@ function echoingAgent() {
       for await (const { message, uuid } of prompt) {
         seen.said.push(String(message.content));
         yield { type: 'system', subtype: 'init', session_id };
+        if (message.content === 'serve') {
+          yield { type: 'system', subtype: 'task_started', task_id: 'server', task_type: 'local_bash' };
+        }
         const answer = { result: `re: ${message.content}`, user_message_uuids: [uuid], is_error: false };
         yield { type: 'result', subtype: 'success', session_id, ...answer };
       }
@@ -66,6 +69,19 @@ test('of too many resting processes the one that has rested longest ends, never 
   for (const panelId of ['3', '4']) await chat('hello', { panelId });
   await eventually(resting).toEqual(['1', '3', '4']);
   expect(manager.sdkRuns.get('1')?.closing).toBe(false);
+});
+
+test('a process with a server in the background stays, and takes no place from those that rest', async () => {
+  vi.stubEnv('HALVORAN_WARM_MAX_IDLE', '1');
+  const { loadQuery } = echoingAgent();
+  const { manager, chat } = await claudeLane(() => 'unused', { loadQuery });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  await chat('serve', { panelId: 'serving' });
+  for (const panelId of ['1', '2']) await chat('hello', { panelId });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([...manager.sdkRuns.keys()]).toEqual(['serving', '2']);
+  await vi.advanceTimersByTimeAsync(2_000_000);
+  expect([...manager.sdkRuns.keys()]).toEqual(['serving']);
 });
 
 test('a message that meets an ending process reaches the next one', async () => {

@@ -5,6 +5,7 @@
 import type { CliSpawnOptions } from '../cli/AbstractCliManager';
 import { firstChangedFingerprintField, type OptionsFingerprint } from '../cli/optionsFingerprint';
 import { isWarmSdkEnabled, maxIdleSessions } from '../cli/warmSwitch';
+import { hasWorkUnderWay } from './backgroundTasks';
 import type { SdkRun } from './sdkRun';
 
 export const SDK_WARM_SESSION_TTL_MS = 900_000;
@@ -28,9 +29,14 @@ export function judgeWarmReuse(
   return refused(`fingerprint:${firstChangedFingerprintField(warm.fingerprint, fingerprint)}`);
 }
 
+/** Nobody speaks to it, and it does nothing by itself. */
+export function isResting({ warm, turnInFlight, closing, tasks }: SdkRun): boolean {
+  return warm !== null && !turnInFlight && !closing && !hasWorkUnderWay(tasks);
+}
+
 /** The resting processes above the limit, the one that has rested longest first. */
 export function sessionsToEvict(runs: Iterable<SdkRun>): SdkRun[] {
-  const resting = [...runs].filter((run) => run.warm && !run.turnInFlight && !run.closing);
+  const resting = [...runs].filter(isResting);
   resting.sort((one, other) => one.warm!.parkSeq - other.warm!.parkSeq);
   return resting.slice(0, Math.max(0, resting.length - maxIdleSessions()));
 }

@@ -322,6 +322,11 @@ export abstract class AbstractCliManager<
     return false;
   }
 
+  /** What agents of the session have left running, such as a server, in their own words. */
+  listBackgroundCommands(_sessionId: string): string[] {
+    return [];
+  }
+
   /** Starts nothing and reads nothing, so that supervision can ask on every scan. */
   listOwnedProcesses(): OwnedProcess[] {
     const provider = this.getAgentProvider();

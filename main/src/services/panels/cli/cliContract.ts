@@ -145,6 +145,14 @@ export interface CliPanelEvent {
   sessionId: string;
 }
 
+/**
+ * Between two turns of a person agents may go on by themselves: for a sub-agent that was sent off, or because something
+ * in the background has ended.
+ */
+export interface BackgroundWorkEvent extends CliPanelEvent {
+  isAtWork: boolean;
+}
+
 export interface CliTurnEvent extends CliPanelEvent {
   runId: string;
 }
@@ -161,6 +169,8 @@ export type CliManagerEvents = {
   spawned: [CliPanelEvent];
   exit: [CliExitEvent];
   error: [CliErrorEvent];
+  /** Where it begins with the end of a turn, it is told before the turn's "exit". */
+  'background-work': [BackgroundWorkEvent];
   'turn-start': [CliTurnEvent];
   'turn-end': [CliTurnEvent];
   'pty-output': [PtyOutputEvent];
