@@ -49,6 +49,16 @@ test('two sessions asked for at the same moment get a worktree, a branch and a r
   expect(await git.git(['status', '--porcelain'])).toBe('');
 });
 
+test('a name that git has no room for gets a number', async () => {
+  const { git, created, failed, ask } = await projectWithQueue();
+  await git.git(['branch', 'feature/x']);
+  await git.git(['branch', 'docs']);
+  for (const worktreeTemplate of ['feature', 'docs/intro', 'docs/intro']) await ask({ worktreeTemplate });
+  await eventually(() => created.length + failed.length).toBe(3);
+  expect(failed).toEqual([]);
+  expect(created.map(({ name }) => name).sort()).toEqual(['docs-2/intro', 'docs-3/intro', 'feature-2']);
+});
+
 test('a batch takes its names from the prompt and opens the chats that were asked for', async () => {
   const { db, sessionManager, panelManager, queue, created, project } = await projectWithQueue('linux');
   const jobs = await queue.createMultipleSessions({

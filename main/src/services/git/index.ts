@@ -25,10 +25,12 @@ export { LandingError, MergeConflictError, PushError } from './landingErrors';
 export { generateMergeCommands, generateSquashCommands } from './landingRecipes';
 export { getRemoteUrlAndBranch, gitPush } from './push';
 export {
+  branchExists,
   checkedOutBranch,
   commitOf,
   emptyTree,
   findCommit,
+  hasBranchesAt,
   isPartOfOtherCheckout,
   isRepositoryRoot,
   resolveGitRefToSha,

@@ -44,6 +44,11 @@ export function branchExists(directory: string, branch: string): Promise<boolean
   return askGitWhether(directory, ['show-ref', '--verify', '--quiet', `refs/heads/${branch}`]);
 }
 
+/** One of exactly this name, or with it as its folder: git keeps no `feature` beside a `feature/login`. */
+export async function hasBranchesAt(directory: string, name: string): Promise<boolean> {
+  return (await askGit(directory, ['for-each-ref', '--count=1', `refs/heads/${name}`])) !== '';
+}
+
 /** True when `descendant` already holds every commit of `ancestor`. */
 export function isAncestor(directory: string, ancestor: string, descendant: string): Promise<boolean> {
   const question = ['merge-base', '--is-ancestor', END_OF_OPTIONS, ancestor, descendant];

@@ -1,13 +1,14 @@
 /** What becomes of one wish for a session: a place to work in, a row, and everybody told. */
 import { existsSync } from 'node:fs';
-import { join, relative, sep } from 'node:path';
+import { dirname, join, relative, sep } from 'node:path';
 import type { AgentProvider } from '../../../../shared/agents/providers';
 import type { AgentRuntime } from '../../../../shared/agents/runtimes';
 import type { LoggerLike } from '../../../../shared/types/seams';
 import type { Session } from '../../../../shared/types/session';
 import type { Project } from '../../database';
 import { gitIdentityFallbackArgs } from '../../utils/gitIdentity';
-import { askGit, resolveGitRefToSha } from '../git';
+import { isWithin } from '../../utils/isWithin';
+import { askGit, branchExists, hasBranchesAt, resolveGitRefToSha } from '../git';
 import { ensureGitExcludeEntries } from '../git/gitExclude';
 import type { PanelManager } from '../panelManager';
 import type { SessionManager } from '../sessionManager';
@@ -144,17 +145,30 @@ async function claimFreeName(
   baseDir: string,
   wanted: string,
 ): Promise<{ name: string; release: () => void }> {
+  const parts = wanted.split('/');
+  let numbered = parts.length - 1;
   for (let attempt = 1; ; attempt++) {
-    const name = attempt === 1 ? wanted : `${wanted}-${attempt}`;
+    const name = parts
+      .map((part, at) => (at === numbered && attempt > 1 ? `${part}-${attempt}` : part))
+      .join('/');
     const place = join(baseDir, name);
-    if (claimedPaths.has(place)) continue;
+    const others = [...claimedPaths];
+    // Neither git nor the disk has room for "feature/login" beside "feature", and a number at its end helps nothing.
+    if (others.some((other) => other !== place && isWithin(place, other))) numbered = 0;
+    if (others.some((other) => isWithin(place, other) || isWithin(other, place))) continue;
     claimedPaths.add(place);
     const release = () => void claimedPaths.delete(place);
-    if (!existsSync(place) && !(await resolveGitRefToSha(projectPath, `refs/heads/${name}`))) {
-      return { name, release };
-    }
+    if (await isBelowOther(projectPath, baseDir, name)) numbered = 0;
+    else if (!existsSync(place) && !(await hasBranchesAt(projectPath, name))) return { name, release };
     release();
   }
+}
+
+async function isBelowOther(projectPath: string, baseDir: string, name: string): Promise<boolean> {
+  for (let above = dirname(name); above !== '.'; above = dirname(above)) {
+    if (existsSync(join(baseDir, above, '.git')) || (await branchExists(projectPath, above))) return true;
+  }
+  return false;
 }
 
 /** Worktrees that lie inside the project must not show up as its new files. */
