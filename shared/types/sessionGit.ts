@@ -63,6 +63,8 @@ export interface GitErrorDetails {
 
 /** What stops a landing that a person can do something about. */
 export type LandingObstacle =
+  /** An agent of the session has not finished its turn. */
+  | 'agent_at_work'
   /** The session and the main branch changed the same lines. */
   | 'conflict'
   | 'nothing_to_land'

@@ -14,6 +14,7 @@ async function sessionGit(options: { origin?: boolean; mainBranchTimeoutMs?: num
   const session = await shop.addSession('fix-login');
   const sessionId = session.id;
   const endLiveSession = vi.fn(async () => {});
+  const hasTurnInFlightForSession = vi.fn((_: string) => false);
   const events: PanelEvent[] = [];
   const panelEventBus = new PanelEventBus(logger);
   panelEventBus.subscribePanel('chat', (event) => void events.push(event));
@@ -23,6 +24,7 @@ async function sessionGit(options: { origin?: boolean; mainBranchTimeoutMs?: num
     gitStatusManager: new GitStatusManager({ sessionManager, logger }),
     panelEventBus,
     endLiveSession,
+    dispatchFacade: { hasTurnInFlightForSession },
     mainBranchTimeoutMs: options.mainBranchTimeoutMs ?? 30_000,
   });
   const inWorktree = session.worktreePath;
@@ -35,7 +37,17 @@ async function sessionGit(options: { origin?: boolean; mainBranchTimeoutMs?: num
     if (!answer.success || !answer.data) throw new Error(JSON.stringify(answer));
     return answer.data;
   };
-  return { ...shop, ops, session, sessionId, inWorktree, edit, commit, write, diff, events, endLiveSession };
+  const helpers = {
+    inWorktree,
+    edit,
+    commit,
+    write,
+    diff,
+    events,
+    endLiveSession,
+    hasTurnInFlightForSession,
+  };
+  return { ...shop, ops, session, sessionId, ...helpers };
 }
 
 test('the diff shows the work of the session alone, wherever the main branch has gone', async () => {
@@ -189,11 +201,13 @@ test('a plain folder that a worktree has left behind is not taken for the projec
 
 test('a commit takes everything along, but no conflict', async () => {
   const { ops, sessionId, edit, repository, inWorktree } = await sessionGit();
+  await repository.git(['config', 'commit.cleanup', 'strip']);
   const commit = (commitMessage = 'Mine') => ops.commit({ sessionId, commitMessage });
   edit('README.md', 'Mine\n');
   edit('new.txt', 'new\n');
   expect(await commit(' ')).toEqual({ success: false, error: 'The commit needs a message' });
-  expect(await commit()).toEqual({ success: true });
+  expect(await commit('Mine\n\n# Why\nTea')).toEqual({ success: true });
+  expect(await repository.git(['log', '-1', '--format=%B'], inWorktree)).toBe('Mine\n\n# Why\nTea\n');
   expect(await ops.getBranchCommitSubjects({ sessionId })).toEqual({
     success: true,
     data: { subjects: ['Mine'] },
@@ -222,6 +236,17 @@ test('a push tells what git said', async () => {
     gitError: { output: expect.stringContaining('[rejected]'), workingDirectory: inWorktree },
   });
   expect(await ops.getRemoteUrl({ sessionId })).toMatchObject({ data: { branchName: 'fix-login' } });
+});
+
+test('nothing lands while an agent of the session is at work', async () => {
+  const { ops, sessionId, edit, commit, repository, hasTurnInFlightForSession } = await sessionGit();
+  edit('half.txt', 'half');
+  await commit('Half');
+  hasTurnInFlightForSession.mockImplementation((id) => id === sessionId);
+  const refusal = { success: false, reason: 'agent_at_work' };
+  expect(await ops.squashAndRebaseToMain({ sessionId, commitMessage: 'Half' })).toMatchObject(refusal);
+  expect(await ops.rebaseToMain({ sessionId })).toMatchObject(refusal);
+  expect(await repository.git(['log', '--format=%s', 'main'])).toBe('First commit');
 });
 
 test('landed work is one commit on main, and everybody hears of it', async () => {

@@ -34,6 +34,7 @@ async function sprintSession() {
     gitStatusManager: new GitStatusManager({ sessionManager, logger }),
     panelEventBus: new PanelEventBus(logger),
     endLiveSession: async () => {},
+    dispatchFacade: { hasTurnInFlightForSession: () => false },
     mainBranchTimeoutMs: 30_000,
   });
   const one = (sql: string, id: string) => db.prepare(sql).pluck().get(id);

@@ -14,6 +14,7 @@ import type { PushToPage } from '../../pushToPage';
 import { MergeConflictError } from '../../services/git';
 import type { GitStatusManager } from '../../services/gitStatusManager';
 import type { PanelEventBus } from '../../services/panelEventBus';
+import type { SubstrateDispatchFacade } from '../../services/substrateDispatchFacade';
 import { trackUsage } from '../../services/telemetry';
 import { LandingError, type WorktreeManager } from '../../services/worktreeManager';
 import { inBackground } from '../../utils/background';
@@ -28,6 +29,7 @@ export interface LandingDeps {
     GitStatusManager,
     'updateGitStatusAfterRebase' | 'updateProjectGitStatusAfterMainUpdate'
   >;
+  dispatchFacade: Pick<SubstrateDispatchFacade, 'hasTurnInFlightForSession'>;
   /** Lets the live agent of a chat finish. */
   endLiveSession: (chatRunId: string) => Promise<void>;
   /** Clears away what a run has shown and nobody has kept. */
@@ -46,8 +48,13 @@ export async function landSession(
   project: Project,
   commitMessage?: string,
 ): Promise<GitWriteAnswer> {
-  const { worktreeManager, mainBranchTimeoutMs } = deps;
+  const { dispatchFacade, worktreeManager, mainBranchTimeoutMs } = deps;
   const { worktreePath } = session;
+  if (dispatchFacade.hasTurnInFlightForSession(session.id)) {
+    // Half of its work would land, and the landing ends its process.
+    const words = 'An agent is still at work in this session. Stop it first, or wait until it is done.';
+    return { ...refuse(words), reason: 'agent_at_work' };
+  }
   const mainBranch = await Promise.race([
     worktreeManager.getProjectMainBranch(project.path),
     wait(mainBranchTimeoutMs, null, { ref: false }),

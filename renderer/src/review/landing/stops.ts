@@ -25,6 +25,11 @@ export function stopFor(failure: Failure, target: string, hasCommitted: boolean)
       const title = `${capitalised(target)} changed the same lines`;
       return { kind: 'conflict', title, about: `${differing(files)} ${kept}`, details, files };
     }
+    case 'agent_at_work': {
+      const title = 'An agent is still at work';
+      const about = `Stop it first, or wait until it is done. ${kept}`;
+      return { kind: 'refused', title, about, files };
+    }
     case 'nothing_to_land': {
       const title = `Everything is on ${target} already`;
       return { kind: 'nothingLeft', title, about: 'There was nothing left to land.', details, files };
