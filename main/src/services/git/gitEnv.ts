@@ -8,6 +8,7 @@ const SETTINGS = {
   'column.ui': 'never',
   'column.branch': 'never',
   'core.quotePath': 'false',
+  'commit.cleanup': 'verbatim', // a line of a message may begin with "#"
   'diff.noprefix': 'false',
   'diff.mnemonicPrefix': 'false',
   'diff.srcPrefix': 'a/',

@@ -69,9 +69,60 @@ test('a branch can land with its commits, on top of what landed before', async (
   utimesSync(join(worktreePath, 'README.md'), new Date(), new Date()); // a build may write what is there already
   await project.git(['branch', '--no-track', 'kept', 'fix~1']);
   const kept = await project.git(['rev-parse', 'kept']);
+  project.write('two.txt', 'more', worktreePath);
+  await project.git(['commit', '--quiet', '-a', '--cleanup=verbatim', '-m', 'More\n\n# Why'], worktreePath);
   await merge(project, worktreePath);
-  expect(await landed(project)).toEqual(['Add two.txt', 'Add one.txt', 'Add README.md']);
+  expect(await landed(project)).toEqual(['More', 'Add two.txt', 'Add one.txt', 'Add README.md']);
+  expect(await project.git(['log', '-1', '--format=%B'])).toBe('More\n\n# Why\n');
   expect(await project.git(['rev-parse', 'kept'])).toBe(kept);
+});
+
+test.each([
+  ['squashed', squash, ['Fix the login', 'Add later.txt', 'Add same.txt']],
+  [
+    'with its commits',
+    merge,
+    ["Merge branch 'fix'", 'Add later.txt', 'Both', 'Add same.txt', 'Add same.txt'],
+  ],
+])('a branch that lands %s keeps what a merge in it has changed and settled', async (_, land, subjects) => {
+  const { project, worktreePath } = await projectWithWork('same.txt');
+  await commitFiles(project, ['same.txt']);
+  await project.git(['merge', '--quiet', '--no-commit', 'main'], worktreePath).catch(() => {});
+  project.write('same.txt', 'what both meant\n', worktreePath);
+  project.write('only-in-merge.txt', 'precious\n', worktreePath);
+  await project.commit('Both', worktreePath);
+  await commitFiles(project, ['later.txt']);
+
+  await land(project, worktreePath);
+  expect(readFileSync(join(project.path, 'same.txt'), 'utf8')).toBe('what both meant\n');
+  expect(readFileSync(join(project.path, 'only-in-merge.txt'), 'utf8')).toBe('precious\n');
+  expect(existsSync(join(worktreePath, 'later.txt'))).toBe(true);
+  expect((await landed(project)).sort()).toEqual([...subjects].sort());
+});
+
+test('an ignored file is never written over, neither in the project nor in the worktree', async () => {
+  const { project, worktreePath } = await projectWithWork();
+  writeFileSync(join(project.path, '.git/info/exclude'), '.env\n');
+  project.write('.env', 'KEY=mine');
+  project.write('.env', 'KEY=example', worktreePath);
+  await project.git(['add', '--force', '.env'], worktreePath);
+  await project.commit('Example', worktreePath);
+  await expect(merge(project, worktreePath)).rejects.toMatchObject({
+    reason: 'files_in_the_way',
+    gitOutput: expect.stringContaining('.env'),
+  });
+  expect(readFileSync(join(project.path, '.env'), 'utf8')).toBe('KEY=mine');
+
+  const other = await worktrees.createWorktree(project.path, 'other');
+  await commitFiles(project, ['one.txt'], other.worktreePath);
+  project.write('.env', 'KEY=theirs', other.worktreePath);
+  await project.git(['add', '--force', '.env']);
+  await project.commit('Main tracks it');
+  await expect(squash(project, other.worktreePath)).rejects.toMatchObject({
+    originalError: { message: expect.stringContaining('.env in the worktree is in the way') },
+  });
+  expect(readFileSync(join(other.worktreePath, '.env'), 'utf8')).toBe('KEY=theirs');
+  expect(await landed(project)).toEqual(['Main tracks it']);
 });
 
 test.each([
@@ -184,7 +235,10 @@ test.each([
   const { project, worktreePath } = await projectWithWork('one.txt', 'same.txt');
   await commitFiles(project, [fileOnMain]);
   const readme = join(worktreePath, 'README.md');
-  await signCommits(project, `(echo "being edited" > ${readme})`);
+  const edit = `(echo "being edited" > ${readme})`;
+  await signCommits(project, edit);
+  await project.git(['config', 'merge.tea.driver', `${edit}; false`]);
+  writeFileSync(join(project.path, '.git/info/attributes'), 'same.txt merge=tea\n');
   await merge(project, worktreePath).catch(() => {});
   expect(await landed(project)).toHaveLength(commitsOnMain);
   expect(readFileSync(readme, 'utf8')).toBe('being edited\n');

@@ -1,12 +1,12 @@
 import type { LoggerLike } from '../../../../shared/types/seams';
 import { END_OF_OPTIONS, runGitExit } from '../../utils/commandRunner';
 import { errorMessage } from '../../utils/errorMessage';
-import { gitIdentityFallbackArgs } from '../../utils/gitIdentity';
 import { askGit, gitErrorText, withGitEnv } from './askGit';
+import { commitTree, treeOf } from './commitTree';
 import { LandingError, LandingStopped } from './landingErrors';
 import { inLandingOrder } from './landingOrder';
 import { checkedOutBranch, commitOf, isAncestor, isRepositoryRoot } from './refs';
-import { replay } from './replay';
+import { joinedTree, replay } from './replay';
 import { listWorktrees } from './worktreeReads';
 
 export interface Landing {
@@ -19,7 +19,7 @@ export interface Landing {
 
 /** The main branch gains one commit with exactly this message. */
 export function squashOntoMain(landing: Landing, message: string): Promise<void> {
-  const asOneCommit: Shape = (head, base) => squash(landing.worktreePath, head, base, message);
+  const asOneCommit: Shape = (head, base) => squash(landing, head, base, message);
   return landOnMain(
     landing,
     asOneCommit,
@@ -29,12 +29,12 @@ export function squashOntoMain(landing: Landing, message: string): Promise<void>
 
 /** The main branch gains every commit of the worktree's branch. */
 export function mergeOntoMain(landing: Landing): Promise<void> {
-  return landOnMain(landing, asTheyAre, () => 'Failed to merge worktree to main');
+  return landOnMain(landing, withItsCommits(landing), () => 'Failed to merge worktree to main');
 }
 
 /** For a branch that nobody has checked out. Having nothing to add is fine. */
 export async function mergeOntoBranch(landing: Landing): Promise<void> {
-  await land(landing, asTheyAre, branchWithoutCheckout(landing));
+  await land(landing, withItsCommits(landing), branchWithoutCheckout(landing));
 }
 
 async function landOnMain(
@@ -51,10 +51,13 @@ async function landOnMain(
   }
 }
 
-/** Makes the commit that lands of the last replayed one, which stands on `base`. */
+/** Makes the commit that lands, on top of `base`. */
 type Shape = (head: string, base: string) => Promise<string>;
 
-const asTheyAre: Shape = async (head) => head;
+const withItsCommits =
+  ({ worktreePath, target }: Landing): Shape =>
+  (head, base) =>
+    replay(worktreePath, head, base, target);
 
 interface Receiver {
   /** Throws when the target cannot be moved safely. */
@@ -74,7 +77,7 @@ function land(landing: Landing, shape: Shape, receiver: Receiver): Promise<boole
     const base = await commitOf(projectPath, `refs/heads/${target}`);
     if (await isAncestor(worktreePath, head, base)) return false;
 
-    const tip = await shape(await replay(worktreePath, head, base, target), base);
+    const tip = await shape(head, base);
     if (tip === base) return false;
     await receiver.check(); // the replay may have taken minutes
     await moveBranch(worktreePath, head, tip);
@@ -113,7 +116,14 @@ function projectCheckout({ projectPath, target }: Landing): Receiver {
     async advance(_from, to) {
       const keepingEdits = ['-c', 'merge.autoStash=false'];
       try {
-        await askGit(projectPath, [...keepingEdits, 'merge', '--ff-only', END_OF_OPTIONS, to]);
+        await askGit(projectPath, [
+          ...keepingEdits,
+          'merge',
+          '--ff-only',
+          '--no-overwrite-ignore',
+          END_OF_OPTIONS,
+          to,
+        ]);
       } catch (error) {
         const words = gitErrorText(error);
         if (!words.includes('would be overwritten by merge')) throw error;
@@ -135,23 +145,16 @@ function branchWithoutCheckout({ projectPath, target }: Landing): Receiver {
   };
 }
 
-/** Written directly, so that no hook adds to the message and neither index nor files take part. */
-async function squash(worktreePath: string, head: string, base: string, message: string): Promise<string> {
-  const treeOf = (commit: string) => askGit(worktreePath, ['rev-parse', '--verify', `${commit}^{tree}`]);
-  const [tree, baseTree] = await Promise.all([treeOf(head), treeOf(base)]);
-  if (tree === baseTree) return base;
-
+async function squash(
+  { worktreePath, target }: Landing,
+  head: string,
+  base: string,
+  message: string,
+): Promise<string> {
+  const tree = await joinedTree(worktreePath, head, base, target);
+  if (tree === (await treeOf(worktreePath, base))) return base;
   if (!message.trim()) throw new Error('The commit needs a message.');
-  const identity = await gitIdentityFallbackArgs(worktreePath);
-  const signing = (await isSigningCommits(worktreePath)) ? ['-S'] : [];
-  const commit = ['commit-tree', ...signing, '-p', base, '-m', message, tree.trim()];
-  return (await askGit(worktreePath, [...identity, ...commit])).trim();
-}
-
-/** `commit-tree` does not look at this setting itself. */
-async function isSigningCommits(worktreePath: string): Promise<boolean> {
-  const question = ['config', '--type=bool', '--default=false', '--get', 'commit.gpgSign'];
-  return (await askGit(worktreePath, question)).trim() === 'true';
+  return commitTree(worktreePath, tree, [base], message);
 }
 
 /** Takes index and files along. Edits in progress stay, and one that is in the way stops it. */
@@ -161,10 +164,13 @@ async function moveBranch(worktreePath: string, from: string, to: string): Promi
   }
   // Files that were written again with the same content would count as edited.
   await runGitExit(worktreePath, ['update-index', '-q', '--refresh'], withGitEnv());
+  const branch = await checkedOutBranch(worktreePath);
+  // Unlike a reset this can spare ignored files, which may be the only copy of a key or a database.
+  const move = ['checkout', '--quiet', '--no-overwrite-ignore', '-B', branch, to];
   try {
-    await askGit(worktreePath, ['reset', '--keep', to]);
+    await askGit(worktreePath, ['-c', 'core.hooksPath=/dev/null', ...move]);
   } catch (error) {
-    const file = gitErrorText(error).match(/^error: (?:Entry|Untracked working tree file) '(.+)'/m)?.[1];
+    const file = gitErrorText(error).match(/would be overwritten by checkout:\n\t(.+)/)?.[1];
     if (!file) throw error;
     // Git's own words do not say whose file it is, and are the same for one in the project.
     throw new Error(`${file} in the worktree is in the way. Commit it, or move it out of there.`);

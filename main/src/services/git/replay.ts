@@ -4,15 +4,17 @@ import { dirname, join, resolve } from 'node:path';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
 import { gitIdentityFallbackArgs } from '../../utils/gitIdentity';
 import { askGit } from './askGit';
+import { commitTree, treeOf } from './commitTree';
 import { landingFolderPrefix } from './cutOffWork';
 import { parseNamesZ } from './gitDiffParsers';
 import { MergeConflictError } from './landingErrors';
-import { commitOf, isAncestor } from './refs';
+import { checkedOutBranch, commitOf, isAncestor } from './refs';
 
 const WITHOUT_EDITOR = { GIT_EDITOR: ':', GIT_SEQUENCE_EDITOR: ':' };
 
-/** What the user has set for their own rebases would move other branches, change messages or run their tools. */
-const ONLY_THESE_COMMITS = settings({
+/** What the user has set for their own work would move other branches, change messages or run their tools. */
+const OUR_WAY = settings({
+  'merge.verifySignatures': 'false',
   'rebase.autoStash': 'false',
   'rebase.autoSquash': 'false',
   'rebase.updateRefs': 'false',
@@ -34,17 +36,51 @@ export async function replay(
   target: string,
 ): Promise<string> {
   if (await isAncestor(worktreePath, base, head)) return head;
-  const identity = await gitIdentityFallbackArgs(worktreePath);
-  const rebase = [...identity, ...ONLY_THESE_COMMITS, ...SPARSE, 'rebase', END_OF_OPTIONS, base];
+  const branch = await checkedOutBranch(worktreePath);
   return inSparseWorktree(worktreePath, head, async (place) => {
-    try {
-      await askGit(place, rebase, { env: WITHOUT_EDITOR });
-    } catch (error) {
-      const files = await listConflictedFiles(place).catch(() => []);
-      throw files.length > 0 ? new MergeConflictError(target, files, error) : error;
-    }
-    return commitOf(place, 'HEAD');
+    const tree = await joinTrees(place, base, target);
+    await askGit(place, [...SPARSE, 'reset', '--hard', head]);
+    const replayed = await rebase(place, base);
+    if (replayed && (await treeOf(place, replayed)) === tree) return replayed;
+    // One by one they lose what a merge among them has changed or settled. So they stay, and one more joins them.
+    return commitTree(place, tree, [base, head], `Merge branch '${branch}'`);
   });
+}
+
+/** What both hold together, as a tree. */
+export async function joinedTree(
+  worktreePath: string,
+  head: string,
+  base: string,
+  target: string,
+): Promise<string> {
+  if (await isAncestor(worktreePath, base, head)) return treeOf(worktreePath, head);
+  return inSparseWorktree(worktreePath, head, (place) => joinTrees(place, base, target));
+}
+
+async function joinTrees(place: string, base: string, target: string): Promise<string> {
+  const merge = ['merge', '--no-ff', '--no-commit', '--allow-unrelated-histories', END_OF_OPTIONS, base];
+  try {
+    const identity = await gitIdentityFallbackArgs(place);
+    await askGit(place, [...identity, ...OUR_WAY, ...SPARSE, ...merge]);
+  } catch (error) {
+    const files = await listConflictedFiles(place).catch(() => []);
+    throw files.length > 0 ? new MergeConflictError(target, files, error) : error;
+  }
+  return (await askGit(place, ['write-tree'])).trim();
+}
+
+/** Undefined when a commit contradicts the new base. */
+async function rebase(place: string, base: string): Promise<string | undefined> {
+  try {
+    const identity = await gitIdentityFallbackArgs(place);
+    const command = [...identity, ...OUR_WAY, ...SPARSE, 'rebase', END_OF_OPTIONS, base];
+    await askGit(place, command, { env: WITHOUT_EDITOR });
+  } catch (error) {
+    if ((await listConflictedFiles(place)).length > 0) return undefined;
+    throw error;
+  }
+  return commitOf(place, 'HEAD');
 }
 
 /** The files that a merge or rebase in progress could not join. */
