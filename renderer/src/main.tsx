@@ -7,7 +7,8 @@
  *   overlays/    dialogs, menus, toasts, the palette
  *   data/        calls, queries, live news, stores by id, drafts
  *   components/  what the screens are made of; the development server shows all of it at /gallery
- *   styles/      the classes of the components; every colour and size comes from tokens.css
+ *   styles/      the classes of the components; every colour and size comes from tokens.css. The style sheet beside
+ *                a screen overrules them, however short its selectors
  *
  * Screens of several subjects show
  *
