@@ -2,6 +2,7 @@ import type { ComponentType } from 'react';
 import type { Session } from '../../shared/types/session';
 import type { Action } from './actions/action';
 import type { Place } from './frame/place';
+import type { SheetTab } from './frame/TabbedSheets';
 import type { FindSource } from './overlays/palette/findings';
 
 /** A screen: what fills the sheet, and what belongs beside it. */
@@ -28,24 +29,17 @@ export interface Door {
   icon?: Action['icon'];
 }
 
-/** What another subject shows of a session, in a tab beside its chats and terminals. */
-export interface SessionTab {
-  /** The `tab` of its places: "diff". */
-  id: string;
-  name: string;
-  /** Line counts, or a word more. */
-  Note?: ComponentType<{ session: Session }>;
-  /** Draws a `Sheet`; `SessionHead` heads it like all sheets of the session. */
-  Stage: ComponentType<{ session: Session }>;
-  /** Stands in place of the session's plan and cost while the tab is open. */
-  Aside?: ComponentType<{ session: Session }>;
-}
-
 /** What one subject adds to the page. Everything is optional. */
 export interface Feature {
   views?: readonly View[];
-  /** In the order in which they stand. */
-  sessionTabs?: readonly SessionTab[];
+  /**
+   * A hook: what the subject shows of a session now, in tabs beside its chats and terminals. Their ids are the
+   * `tab` of places, so no two subjects share one. `SessionHead` heads all sheets of a session. Undefined until it
+   * is known; meanwhile a place that names one of them waits for it.
+   */
+  useSessionTabs?: (session: Session) => readonly SheetTab[] | undefined;
+  /** What opens further ones, in the "+" of the strip. */
+  newSessionTabs?: (session: Session) => readonly Action[];
   /** What can be done from everywhere. Screens offer their own actions with `useActions`. */
   actions?: readonly Action[];
   finds?: readonly FindSource[];

@@ -20,6 +20,7 @@
  *
  * - a subject: a folder with a `feature.ts` that exports `feature` (see features.ts). No list names it.
  * - a view: an entry in its `views`, whose Stage draws a `Sheet`. `goTo({ view, item, tab })` opens it.
+ * - tabs in a session: its `useSessionTabs`. A view with tabs of its own draws them with `TabbedSheets`, too.
  * - an action: a record in its `actions`, or in `useActions` of the screen where it applies. `ActionButton` and
  *   `ActionMenu` take the same record; the palette and the list of keys have it already.
  * - data: `useLiveQuery(queries.tasks.list.queryOptions(…), fromSubscription(mainProcess.tasks.onTaskChanged, …))`,

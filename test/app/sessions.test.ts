@@ -71,3 +71,32 @@ test('turning to another project leaves its neighbour, and what was open there i
   await turnTo('Kitchen', project.name);
   await title.waitFor();
 });
+
+test('a tab that is closed gives its place to its neighbour, and those of the session itself stay', async () => {
+  const records = migratedDatabaseService();
+  const { name: file } = records.getDb();
+  const { path } = await gitProject();
+  const { session } = projectWithSession(records.getDb(), { path, session: { worktree_path: path } });
+  records.close();
+  const { page } = await startApp({ dataDirectory: dirname(file) });
+  await page.getByRole('navigation', { name: 'Sessions' }).getByText(session.name).click();
+  const tabs = page.getByRole('tab');
+  const open = page.getByRole('tab', { selected: true });
+  await eventually(() => tabs.count()).toBe(3); // the chat, the diff, the files
+  for (const count of [4, 5]) {
+    await page.keyboard.press('Control+Shift+Backquote');
+    await eventually(() => tabs.count()).toBe(count);
+    await page.locator('.xterm-helper-textarea').locator('visible=true').waitFor();
+  }
+  const [, , files, first, second] = await tabs.allInnerTexts();
+  await eventually(() => open.innerText()).toBe(second);
+  await page.getByRole('button', { name: `Close “${second}”` }).click();
+  await eventually(() => tabs.allInnerTexts()).not.toContain(second);
+  expect(await open.innerText()).toBe(first);
+  await open.press('Delete');
+  await eventually(() => tabs.count()).toBe(3);
+  expect(await open.innerText()).toBe(files);
+  await page.keyboard.press('Delete'); // the focus went along
+  expect(await tabs.count()).toBe(3);
+  expect(await page.getByRole('button', { name: /^Close “/ }).count()).toBe(0);
+});

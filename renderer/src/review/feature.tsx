@@ -18,9 +18,15 @@ import { StoppedLandings } from './landing/StoppedLandings';
 import './review.css';
 
 export const feature: Feature = {
-  sessionTabs: [
-    { id: 'diff', name: 'Diff', Note: ChangeCounts, Stage: DiffStage, Aside: LandingAside },
-    { id: 'files', name: 'Files', Stage: FilesStage },
+  useSessionTabs: (session) => [
+    {
+      id: 'diff',
+      name: 'Diff',
+      note: <ChangeCounts session={session} />,
+      sheet: <DiffStage session={session} />,
+      aside: <LandingAside session={session} />,
+    },
+    { id: 'files', name: 'Files', sheet: <FilesStage session={session} /> },
   ],
   finds: [{ heading: 'Files in this session', sign: '@', find: findFiles }],
   Background: () => {

@@ -16,17 +16,21 @@ import { totalOf } from '../review/diff/changes';
 import { showChange } from '../review/diff/openChanges';
 import { isBusy } from './railGroups';
 import { useSession } from './sessionStore';
+import { useChats } from './useChats';
 import { useSessionTabs } from './useSessionTabs';
 
 /** What is known about the session, or what belongs to its open tab. */
 export function SessionAside({ place }: { place: Place }) {
   const session = useSession(place.item);
-  const { open, chat } = useSessionTabs(place.item ?? '', place.tab);
+  return session && <BesideTab session={session} tab={place.tab} />;
+}
+
+function BesideTab({ session, tab }: { session: Session; tab: string | undefined }) {
+  const { open } = useSessionTabs(session, tab);
+  const { chat } = useChats(session.id, tab);
   const isChatBeside = useContext(ArrangementContext).chat !== undefined;
-  if (!session) return null;
-  const TabAside = open && 'view' in open ? open.view.Aside : undefined;
   const plan = chat && !isTerminalChat(chat, session) && <Plan key={chat.id} chat={chat} />;
-  if (!TabAside) {
+  if (!open?.aside) {
     return (
       <>
         {plan}
@@ -38,7 +42,7 @@ export function SessionAside({ place }: { place: Place }) {
   }
   return (
     <>
-      <TabAside session={session} />
+      {open.aside}
       {isChatBeside && plan}
     </>
   );

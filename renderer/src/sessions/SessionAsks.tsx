@@ -13,7 +13,7 @@ import { announce } from '../frame/announcements';
 import { failureInWords } from './failure';
 import { isBusy } from './railGroups';
 import { hearOfSessions, useSessions } from './sessionStore';
-import { CHAT_TAB } from './tabs';
+import { CHAT_TAB } from './useChats';
 
 const boardQuery = queryOptions({
   queryKey: ['quickSessions'],

@@ -12,7 +12,7 @@ import type { Place } from '../frame/place';
 import { Sheet } from '../frame/Sheet';
 import { AgentTerminalSheet } from '../terminals/AgentTerminalSheet';
 import { useSession } from './sessionStore';
-import { useSessionTabs } from './useSessionTabs';
+import { useChats } from './useChats';
 
 const toggle = () => performShortcut('toggleChat');
 
@@ -20,7 +20,7 @@ const toggle = () => performShortcut('toggleChat');
 export function SessionChat({ place }: { place: Place }) {
   const isPane = useContext(ArrangementContext).chat === 'pane';
   const session = useSession(place.item);
-  const { chats, chat } = useSessionTabs(place.item ?? '', place.tab);
+  const { chats, chat } = useChats(place.item ?? '', place.tab);
   if (!session || !chat) return null;
   const isTerminal = isTerminalChat(chat, session);
   const agent = AGENT_PROVIDER_LABELS[session.agentProvider];

@@ -9,7 +9,6 @@ import {
   Star,
   StarOff,
   Trash2,
-  X,
 } from 'lucide-react';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { ListedProject } from '../../../shared/types/project';
@@ -72,14 +71,18 @@ export function runScriptAction({ id, name, run_script }: ListedProject): Action
 const openNew = ({ id: item }: Session, open: () => Promise<ToolPanel>) =>
   attempt(async () => goTo({ view: 'session', item, tab: (await open()).id }));
 
-/** What can be done with a session as a whole, and with its open tab. */
-export function sessionActions(
-  session: Session,
-  open: ToolPanel | undefined,
-  isFirstChat: boolean,
-): Action[] {
+export const DIFF_TAB = 'diff';
+
+export const reviewAction = ({ id: item }: Session): Action => ({
+  id: 'session.review',
+  label: 'Review and land',
+  keys: 'mod+shift+l',
+  run: () => goTo({ view: 'session', item, tab: DIFF_TAB }),
+});
+
+/** What can be done with a session as a whole. */
+export function sessionActions(session: Session): Action[] {
   const { id: sessionId, isFavorite, isMainRepo } = session;
-  const isClosable = open && !open.metadata.permanent && !isFirstChat;
   return [
     {
       id: 'session.rename',
@@ -99,16 +102,6 @@ export function sessionActions(
       icon: ShieldCheck,
       run: () => openDialog.set({ kind: 'tools', sessionId }),
     },
-    ...(isClosable
-      ? [
-          {
-            id: 'session.closeTab',
-            label: `Close “${open.title}”`,
-            icon: X,
-            run: () => attempt(() => requests.panels.delete(open.id)),
-          },
-        ]
-      : []),
     ...(hasAgentAtWork(session)
       ? [{ id: 'session.stop', label: 'Stop its agents', icon: Square, run: () => stopSession(session) }]
       : []),

@@ -8,11 +8,11 @@ import { draftKeyOf } from '../chat/sending';
 import { counted } from '../components/words';
 import { draftOf } from '../data/useDraft';
 import { goTo } from '../frame/journey';
-import { useSessionTabs } from '../sessions/useSessionTabs';
+import { useChats } from '../sessions/useChats';
 
 /** What the person has marked in a terminal or a log can go to the agent, with a question of their own. */
 export function SelectedLines({ session, text }: { session: Session; text: string }) {
-  const { chat } = useSessionTabs(session.id, undefined);
+  const { chat } = useChats(session.id);
   const lines = text.trim().split('\n');
   return (
     text.trim() !== '' &&

@@ -1,6 +1,8 @@
-import { Eye, MousePointer2 } from 'lucide-react';
+import { Eye, MousePointer2, X } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useRef } from 'react';
 import { classes } from '../classes';
+import { successor } from '../lists/successor';
+import { Button } from './Button';
 import { Mark } from './Mark';
 
 export interface Tab {
@@ -15,42 +17,77 @@ export interface Tab {
   isLoading?: boolean;
   /** What agents may do with the page in this tab. */
   agentMay?: 'watch' | 'drive';
+  /** Takes it away. Tabs without it stay. */
+  close?: () => unknown;
 }
 
-interface TabsProps {
-  label: string;
+interface TabStrip {
   tabs: readonly Tab[];
   openId: string;
   onOpen: (id: string) => void;
+}
+
+interface TabsProps extends TabStrip {
+  label: string;
   /** Opens further ones. */
   adder?: ReactNode;
   children?: ReactNode;
 }
 
-/** Index tabs; the open one is part of its sheet. */
-export function Tabs({ label, tabs, openId, onOpen, adder, children }: TabsProps) {
-  const strip = useRef<HTMLDivElement>(null);
+/** In place of the open one its neighbour opens. Answers which one is open now. */
+export function closeTab({ id, close }: Tab, { tabs, openId, onOpen }: TabStrip): string {
+  const ids = tabs.map((tab) => tab.id);
+  const next = successor(
+    ids,
+    openId,
+    ids.filter((other) => other !== id),
+  );
+  if (next !== undefined && next !== openId) onOpen(next);
+  void close?.();
+  return next ?? openId;
+}
 
-  const moveWithArrows = ({ key }: KeyboardEvent) => {
+/** Index tabs; the open one is part of its sheet. */
+export function Tabs({ label, adder, children, ...tabStrip }: TabsProps) {
+  const { tabs, openId, onOpen } = tabStrip;
+  const strip = useRef<HTMLDivElement>(null);
+  const open = tabs.find(({ id }) => id === openId);
+
+  const focus = (id: string) =>
+    strip.current?.querySelector<HTMLElement>(`[data-tab="${CSS.escape(id)}"]`)?.focus();
+  const close = (tab: Tab) => focus(closeTab(tab, tabStrip));
+
+  const moveWithKeys = ({ key }: KeyboardEvent) => {
+    if (key === 'Delete' && open?.close) close(open);
     const step = { ArrowRight: 1, ArrowLeft: -1 }[key];
     if (!step) return;
     const index = tabs.findIndex(({ id }) => id === openId) + step;
     const next = tabs.at(index % tabs.length);
     if (!next) return;
     onOpen(next.id);
-    strip.current?.querySelector<HTMLElement>(`[data-tab="${CSS.escape(next.id)}"]`)?.focus();
+    focus(next.id);
   };
 
   return (
     <div className="tabs">
-      <div role="tablist" aria-label={label} ref={strip} onKeyDown={moveWithArrows}>
+      <div role="tablist" aria-label={label} ref={strip} onKeyDown={moveWithKeys}>
         {tabs.map((tab) => (
-          <TabButton key={tab.id} tab={tab} isOpen={tab.id === openId} onOpen={onOpen} />
+          <TabButton key={tab.id} tab={tab} isOpen={tab.id === openId} onOpen={onOpen} onClose={close} />
         ))}
       </div>
       {adder}
       <span className="grow" />
       {children}
+      {open?.close && (
+        <Button
+          look="bare"
+          isSmall
+          icon={X}
+          aria-label={`Close “${open.name}”`}
+          title={`Close “${open.name}”`}
+          onClick={() => close(open)}
+        />
+      )}
     </div>
   );
 }
@@ -64,9 +101,12 @@ interface TabButtonProps {
   tab: Tab;
   isOpen: boolean;
   onOpen: (id: string) => void;
+  onClose: (tab: Tab) => void;
 }
 
-function TabButton({ tab, isOpen, onOpen }: TabButtonProps) {
+const MIDDLE_BUTTON = 1;
+
+function TabButton({ tab, isOpen, onOpen, onClose }: TabButtonProps) {
   const rights = tab.agentMay && AGENT_RIGHTS[tab.agentMay];
   return (
     <button
@@ -77,6 +117,7 @@ function TabButton({ tab, isOpen, onOpen }: TabButtonProps) {
       tabIndex={isOpen ? 0 : -1}
       className={classes('tab', isOpen && 'on', tab.isBeside && 'beside')}
       onClick={() => onOpen(tab.id)}
+      onAuxClick={({ button }) => button === MIDDLE_BUTTON && tab.close && onClose(tab)}
     >
       {tab.isLoading && <Mark kind="run" label="Loading" />}
       {rights && <rights.Icon role="img" aria-label={rights.label} />}

@@ -4,7 +4,7 @@ import { AGENT_PROVIDER_LABELS } from '../../../../shared/agents/providers';
 import type { Session } from '../../../../shared/types/session';
 import type { Place } from '../../frame/place';
 import { sessionsQuery } from '../../sessions/sessionStore';
-import { CHAT_TAB } from '../../sessions/tabs';
+import { CHAT_TAB } from '../../sessions/useChats';
 import type { AskOrigin } from './origin';
 
 type OriginOf = (runId: string | null, otherwise: Place) => AskOrigin;
