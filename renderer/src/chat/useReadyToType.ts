@@ -10,7 +10,9 @@ export function useReadyToType(field: RefObject<HTMLElement | null>, isAsked: bo
   const isVisible = useContext(PaceContext) === 'frame';
   useEffect(() => {
     const isFree = isFocusFree() || document.activeElement?.closest('.rail');
-    if (isVisible && !isAsked && isFree) field.current?.focus();
+    // A menu closes when the focus leaves it, and a conversation may arrive after one was opened.
+    const isChoosing = document.querySelector('[role="menu"]') !== null;
+    if (isVisible && !isAsked && isFree && !isChoosing) field.current?.focus();
     // Only on arriving: an answer that was given meanwhile moves nothing.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [isVisible, field]);
