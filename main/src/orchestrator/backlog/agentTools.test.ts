@@ -42,9 +42,9 @@ test('a planning agent breaks an idea down, and the board has it at once', async
   });
   expect(page).toMatchObject({ ref: 'TASK-002' });
   await call(runId, 'update_task', { task_id: 'TASK-002', body: 'Show the hits.', expected_version: 1 });
-  await expect(
-    call(runId, 'update_task', { task_id: 'TASK-002', title: 'x', expected_version: 1 }),
-  ).rejects.toThrow(/^concurrency: /);
+  await call(runId, 'create_task', { ...ofEpic, title: 'Later' });
+  const refused = { task_id: 'TASK-002', depends_on: ['TASK-003'], expected_version: 1 };
+  await expect(call(runId, 'update_task', refused)).rejects.toThrow(/^concurrency: /);
 
   expect(await call(runId, 'get_task', { task_id: 'TASK-002' })).toMatchObject({
     body: 'Show the hits.',
@@ -60,9 +60,10 @@ test('a planning agent breaks an idea down, and the board has it at once', async
     tasks: [
       expect.objectContaining({ ref: 'TASK-001', ready_to_work: true }),
       expect.objectContaining({ ref: 'TASK-002', ready_to_work: false }),
+      expect.objectContaining({ ref: 'TASK-003', ready_to_work: true }),
     ],
   });
-  expect(documented).toEqual([`${runId} idea`, `${runId} epic`, ...Array(3).fill(`${runId} task`)]);
+  expect(documented).toEqual([`${runId} idea`, `${runId} epic`, ...Array(4).fill(`${runId} task`)]);
 });
 
 test('a long body arrives in pieces', async () => {

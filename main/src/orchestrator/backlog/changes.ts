@@ -77,6 +77,8 @@ export interface UpdateEntity extends ChangeBy {
   causedByRunId?: string | null;
   /** The files that the task is expected to touch, all of them. */
   files?: readonly TaskFile[];
+  /** More tasks that it waits for, by id or ref. */
+  dependsOn?: readonly string[];
   /** Refuses the change when somebody else has written the entity since. */
   expectedVersion?: number;
   remote?: RemoteEnvelope;

@@ -76,23 +76,24 @@ export const updateTaskInput = z.object({
   expected_version: z.number().int().optional().describe('Refuses when somebody has changed it since.'),
 });
 
-/** Dependencies first: an agent that is refused later can repeat the whole call. */
 export async function updateTask(
   deps: TaskToolsDeps,
   args: z.output<typeof updateTaskInput>,
   caller: RunCaller,
 ) {
-  const { task_id, depends_on = [], files, expected_version: expectedVersion, ...given } = args;
+  const { task_id, depends_on, files, expected_version: expectedVersion, ...given } = args;
   const { projectId, runId, actor } = caller;
   const taskId = requireId(deps.db, task_id, caller);
-  const router = TaskChangeRouter.getInstance();
-  for (const prerequisite of depends_on) {
-    const dependsOnTaskId = requireId(deps.db, prerequisite, caller);
-    await router.applyChange(projectId, { actor, runId, taskId, dependsOnTaskId });
-  }
-  const lineage = lineageOf(deps.db, given, caller);
-  const fields = contentOf(given);
-  await router.applyChange(projectId, { actor, runId, taskId, fields, ...lineage, files, expectedVersion });
+  await TaskChangeRouter.getInstance().applyChange(projectId, {
+    actor,
+    runId,
+    taskId,
+    fields: contentOf(given),
+    ...lineageOf(deps.db, given, caller),
+    dependsOn: depends_on?.map((task) => requireId(deps.db, task, caller)),
+    files,
+    expectedVersion,
+  });
   return written(deps, taskId, caller);
 }
 

@@ -10,7 +10,13 @@ import type { DatabaseLike } from '../../../../shared/types/seams';
 import { appendEntityEvent, type FieldChange } from '../entityEvents';
 import type { UpdateEntity, WrittenChange } from './changes';
 import { contentColumns } from './content';
-import { replaceDependencies, requireTask, selectDependencies } from './dependencies';
+import {
+  addBlockingEdge,
+  replaceDependencies,
+  requireTask,
+  selectDependencies,
+  validateDependencyEdge,
+} from './dependencies';
 import { type EntityRow, findEntity, type StoredEntity, updateEntityRow } from './entityTable';
 import { guardSandbox } from './experimentSandbox';
 import { assertIdeaEpicInvariant, validateOriginatingIdea, validateParentEpic } from './lineage';
@@ -52,6 +58,7 @@ export function updateEntity(
     after.row.updated_at = now;
     updateEntityRow(db, after);
   }
+  changes.push(...addDependencies(db, projectId, before, change));
   if (type === 'task') changes.push(...writeFiles(db, change), ...writeDependencies(db, projectId, change));
   if (changes.length === 0) return { result: { taskId }, action: null, before, after: before };
 
@@ -162,6 +169,26 @@ function writeFiles(db: DatabaseLike, { taskId, files }: UpdateEntity): FieldCha
   if (JSON.stringify(from) === JSON.stringify(to)) return [];
   writeTaskFiles(db, taskId, to);
   return [{ field: 'files', from, to }];
+}
+
+function addDependencies(
+  db: DatabaseLike,
+  projectId: number,
+  { type, row }: StoredEntity,
+  { dependsOn = [], runId = null }: UpdateEntity,
+): FieldChange[] {
+  if (dependsOn.length > 0 && type !== 'task')
+    throw new TaskChangeError(
+      'invalid_dependency',
+      `only tasks wait for others, and ${row.id} is an ${type}`,
+    );
+  return dependsOn.flatMap((identifier) => {
+    const prerequisite = requireTask(db, projectId, identifier);
+    guardSandbox(db, runId, 'task', prerequisite);
+    validateDependencyEdge(db, row.id, prerequisite.id);
+    if (!addBlockingEdge(db, row.id, prerequisite.id)) return [];
+    return { field: 'depends_on_task_id', from: null, to: prerequisite.id };
+  });
 }
 
 function writeDependencies(
