@@ -39,13 +39,15 @@ export const TERMINAL_RUN_STATUSES = [
   'canceled',
 ] as const satisfies readonly RunStatus[];
 
+export function isTerminalStatus(status: RunStatus): boolean {
+  return TERMINAL_RUN_STATUSES.some((terminal) => terminal === status);
+}
+
 /** For `status IN` and `status NOT IN`. */
 export const TERMINAL_RUN_STATUSES_SQL_IN = sqlIn(TERMINAL_RUN_STATUSES);
 
 /** The others. Few runs are live among all that ever were, and an index finds them by this list. */
-export const LIVE_RUN_STATUSES_SQL_IN = sqlIn(
-  RUN_STATUSES.filter((status) => !TERMINAL_RUN_STATUSES.some((terminal) => terminal === status)),
-);
+export const LIVE_RUN_STATUSES_SQL_IN = sqlIn(RUN_STATUSES.filter((status) => !isTerminalStatus(status)));
 
 export function isTransitionAllowed(from: RunStatus, to: RunStatus): boolean {
   return ALLOWED_TRANSITIONS[from].includes(to);

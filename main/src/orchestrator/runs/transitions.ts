@@ -10,8 +10,8 @@ import { HALVORAN_WORKFLOW_NAMES } from '../../../../shared/types/workflows';
 import {
   allowedSourcesFor,
   assertTransitionAllowedFromAny,
+  isTerminalStatus,
   type RunStatus,
-  TERMINAL_RUN_STATUSES,
 } from '../../../../shared/workflows/runStateMachine';
 import { statement } from '../../database/statement';
 import { errorMessage } from '../../utils/errorMessage';
@@ -75,7 +75,7 @@ function writeOf(to: RunStatus, isRevival: boolean, columns: readonly string[]) 
     stuck_reason: 'NULL',
     stuck_detected_at: 'NULL',
     ...(to === 'running' && { started_at: 'COALESCE(started_at, CURRENT_TIMESTAMP)' }),
-    ...(isTerminal(to) && { ended_at: 'CURRENT_TIMESTAMP' }),
+    ...(isTerminalStatus(to) && { ended_at: 'CURRENT_TIMESTAMP' }),
     ...(isRevival && { ended_at: 'NULL', error_message: 'NULL', outcome: 'NULL' }),
     ...Object.fromEntries(columns.map((column) => [column, `@${column}`])),
   };
@@ -164,7 +164,7 @@ export function announceRun(db: DatabaseLike, move: RunMove | null | undefined):
   if (!move) return;
   const { runId, to } = move;
   emitRunStatusChanged(runId, to);
-  if (!isTerminal(to)) return;
+  if (!isTerminalStatus(to)) return;
   notifyRunTerminal(runId, to);
   if (to === 'canceled') return;
   try {
@@ -203,8 +203,4 @@ function reportEnd(db: DatabaseLike, { runId, from, to }: RunMove): void {
     ...(typeof end?.seconds === 'number' && { duration_seconds: Math.max(0, Math.round(end.seconds)) }),
   });
   if (to === 'failed') emitSeamError('run-finalize', new Error(end?.error ?? 'A run has failed'), { from });
-}
-
-function isTerminal(status: RunStatus): boolean {
-  return TERMINAL_RUN_STATUSES.some((terminal) => terminal === status);
 }

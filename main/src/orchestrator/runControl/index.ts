@@ -1,0 +1,11 @@
+/**
+ * What people, and the supervisor of a run, do to a run that is under way.
+ *
+ * Each operation is one function with a record of what it needs. It answers what it did, or why there was nothing to
+ * do (`NoOp`). All go the same way, which stopRun.ts begins: whatever the agent waits for is answered, the agent is
+ * stopped at once, and the status is written as a task of the run's queue, when the stopped turn has let go of it.
+ *
+ *   cancelRunHandler.ts, pauseRunHandler.ts     ends it, or puts it aside
+ *   cancelAndRestartHandler.ts, runCopy.ts      begins it anew
+ */
+export {};

@@ -1,0 +1,29 @@
+import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
+import { errorMessage } from '../../utils/errorMessage';
+import type { RunQueueRegistry } from '../runQueueRegistry';
+
+export interface StopRunDeps {
+  db: DatabaseLike;
+  runQueues: Pick<RunQueueRegistry, 'getOrCreate'>;
+  /** Ends the agents of the run, and the walk through its steps. */
+  stopLiveRun: (runId: string) => Promise<unknown>;
+  clearPendingApprovalsForRun: (runId: string) => void;
+  clearPendingQuestionsForRun: (runId: string) => void;
+  logger?: LoggerLike;
+}
+
+/**
+ * Stops what the run does at this moment. It does not wait for the run's queue, which an execution holds to its end.
+ * An agent that cannot be stopped is logged: the run gets its new status all the same. `name` stands in the log.
+ */
+export async function stopAgents(runId: string, deps: StopRunDeps, name: string): Promise<void> {
+  // First, or the agent hangs on an answer that never comes.
+  deps.clearPendingApprovalsForRun(runId);
+  deps.clearPendingQuestionsForRun(runId);
+  try {
+    await deps.stopLiveRun(runId);
+  } catch (error) {
+    const context = { runId, error: errorMessage(error) };
+    deps.logger?.error(`[${name}] the agent of the run could not be stopped`, context);
+  }
+}
