@@ -9,6 +9,7 @@ import {
 } from '../../../test/builders';
 import { createAppServices } from '../ipc/services';
 import { runStatusEvents } from '../orchestrator/rpc/events';
+import { RunQueueRegistry } from '../orchestrator/runQueueRegistry';
 import type { SubstrateDispatchFacade } from '../services/substrateDispatchFacade';
 import { composeRunControl } from './runControlComposition';
 import { awaitTurnStart, makeRunExecutorSeams } from './runLiveComposition';
@@ -17,18 +18,16 @@ test('a session that goes takes its live runs with it, one after the other', asy
   const databaseService = migratedDatabaseService();
   const db = databaseService.getDb();
   const logger = recordingLogger();
-  const services = Object.assign(createAppServices(), { databaseService, logger });
+  const given = { databaseService, logger, runQueues: new RunQueueRegistry(), dispatchFacade: {} as never };
+  const services = Object.assign(createAppServices(), given);
   composeRunControl(services);
-  await services.cancelHostedRuns('s');
-  expect(logger.lines).toEqual([
-    'warn: [Main] cancelHostedRuns called before orchestrator boot — skipped for session s',
-  ]);
-
   const canceled: string[] = [];
-  services.cancelRun = async (runId) => {
-    canceled.push(runId);
-    if (runId === 'first') throw new Error('its agent does not end');
-  };
+  Object.assign(services.runControl!, {
+    async cancel(runId: string) {
+      canceled.push(runId);
+      if (runId === 'first') throw new Error('its agent does not end');
+    },
+  });
   for (const [id, status] of [
     ['first', 'running'],
     ['ended', 'completed'],

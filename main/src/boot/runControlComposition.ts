@@ -1,12 +1,21 @@
 import { TERMINAL_RUN_STATUSES_SQL_IN } from '../../../shared/workflows/runStateMachine';
 import { statement } from '../database/statement';
 import type { AppServices } from '../ipc/services';
+import { ApprovalRouter } from '../orchestrator/approvalRouter';
+import { makeDatabaseLike } from '../orchestrator/databaseLike';
+import { HumanStepManager } from '../orchestrator/humanStepManager';
+import { QuestionRouter } from '../orchestrator/questionRouter';
+import type { RunControl } from '../orchestrator/rpc/routers/runs';
+import { cancelAndRestartHandler } from '../orchestrator/runControl/cancelAndRestartHandler';
+import { cancelRunHandler } from '../orchestrator/runControl/cancelRunHandler';
+import { pauseRunHandler } from '../orchestrator/runControl/pauseRunHandler';
+import { SprintLaneStore } from '../orchestrator/sprintLaneStore';
+import { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
 import { errorMessage } from '../utils/errorMessage';
 
 declare module '../ipc/services' {
   interface AppServices {
-    /** Comes with the operations on live runs. */
-    cancelRun?: (runId: string) => Promise<unknown>;
+    runControl?: RunControl;
     /** For a session that goes. Resolves when every run in it was tried. */
     cancelHostedRuns: (sessionId: string) => Promise<void>;
   }
@@ -18,21 +27,52 @@ const hostedRuns = statement<[sessionId: string], { id: string }>(
 
 export function composeRunControl(services: AppServices): void {
   const { databaseService, logger } = services;
+  services.runControl = createRunControl(services);
   services.cancelHostedRuns = async (sessionId) => {
-    const { cancelRun } = services;
-    if (!cancelRun) {
-      logger.warn(
-        `[Main] cancelHostedRuns called before orchestrator boot — skipped for session ${sessionId}`,
-      );
-      return;
-    }
     for (const { id: runId } of hostedRuns(databaseService.getDb()).all(sessionId)) {
       try {
-        await cancelRun(runId);
+        await services.runControl?.cancel(runId);
       } catch (error) {
         const context = { sessionId, runId, error: errorMessage(error) };
         logger.error('[Main] session dismiss: cancel of hosted run failed', context);
       }
     }
+  };
+}
+
+/** What the page, a dismissed session and the supervisor of a run do to runs that are under way. */
+function createRunControl(services: AppServices): RunControl {
+  const { databaseService, dispatchFacade, runQueues, logger } = services;
+  const stopping = {
+    db: makeDatabaseLike(databaseService),
+    runQueues,
+    logger,
+    stopLiveRun: (runId: string) => services.runExecutor?.stopRun(runId) ?? dispatchFacade.abort(runId),
+    clearPendingApprovalsForRun: (runId: string) => ApprovalRouter.getInstance().clearPendingForRun(runId),
+    clearPendingQuestionsForRun: (runId: string) => QuestionRouter.getInstance().clearPendingForRun(runId),
+    clearPendingHumanGatesForRun: (runId: string) =>
+      HumanStepManager.getInstance().clearPendingHumanGatesForRun(runId),
+  };
+  return {
+    cancel: (runId) =>
+      cancelRunHandler(runId, {
+        ...stopping,
+        markBatchTerminal: (batchId, status) =>
+          SprintLaneStore.getInstance().markBatchTerminal(batchId, status),
+      }),
+    cancelAndRestart: (runId) =>
+      cancelAndRestartHandler(runId, {
+        ...stopping,
+        async deletePendingDraftsForRun(id) {
+          const projectId = services.workflowRegistry.getRunById(id)?.project_id;
+          if (projectId) await TaskChangeRouter.getInstance().deleteRunCreatedEntities(projectId, id);
+        },
+        startRun: (newRunId) => services.runLauncher?.startCopy(newRunId),
+      }),
+    pause: (runId) =>
+      pauseRunHandler(runId, {
+        ...stopping,
+        abortProgrammaticWalk: (id) => services.runExecutor?.requestProgrammaticCancel(id) ?? false,
+      }),
   };
 }

@@ -1,6 +1,7 @@
 import type { AppServices } from '../ipc/services';
+import { GateSideEffects } from '../orchestrator/gateSideEffects';
 import { setReviewItemsDeps } from '../orchestrator/rpc/routers/reviewItems';
-import { setStartRunDeps } from '../orchestrator/rpc/routers/runs';
+import { setRunControlDeps, setStartRunDeps } from '../orchestrator/rpc/routers/runs';
 import { checkAgentTools } from './agentToolsComposition';
 import { isExecuting } from './runComposition';
 
@@ -8,6 +9,10 @@ import { isExecuting } from './runComposition';
 export function connectRunRouters(services: AppServices): void {
   const { runLauncher, sessionManager } = services;
   if (runLauncher) setStartRunDeps({ runLauncher, sessionManager });
-  setReviewItemsDeps({ hasActiveExecution: (runId) => isExecuting(services, runId) });
+  setRunControlDeps(services.runControl);
+  setReviewItemsDeps({
+    hasActiveExecution: (runId) => isExecuting(services, runId),
+    applyGateSideEffects: async (gate) => GateSideEffects.tryGetInstance()?.apply(gate),
+  });
   checkAgentTools();
 }

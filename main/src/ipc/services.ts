@@ -23,7 +23,7 @@ type OptionalService = {
  * reading any other service that is not there yet is a wiring fault.
  */
 const OPTIONAL_SERVICES: Record<OptionalService, undefined> = {
-  cancelRun: undefined,
+  runControl: undefined,
   getRunTokens: undefined,
   reapRunArtifacts: undefined,
   runExecutor: undefined,

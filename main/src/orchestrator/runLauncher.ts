@@ -39,7 +39,10 @@ import { type RunLaunch, writeRunLaunch } from './workflowStore';
 /** What is missing among the optional ones switches off what needs it. */
 export interface RunLauncherDeps {
   db: DatabaseLike;
-  workflowRegistry: Pick<WorkflowRegistry, 'getById' | 'resolveEffectiveTuningLevel' | 'createRun'>;
+  workflowRegistry: Pick<
+    WorkflowRegistry,
+    'getById' | 'getRunById' | 'resolveEffectiveTuningLevel' | 'createRun'
+  >;
   worktreeManager: {
     /** Of the branch that is checked out there; fails where there is none. */
     getProjectMainBranch(path: string): Promise<string>;
@@ -196,6 +199,25 @@ export class RunLauncher {
       }
       throw error;
     }
+  }
+
+  /** For a run that takes the place of another, with all that this one had been given. */
+  startCopy(runId: string): void {
+    const { db, workflowRegistry, sessionPermission } = this.deps;
+    const run = workflowRegistry.getRunById(runId);
+    const move = markRunStarting(db, runId);
+    if (!run || !move) return;
+    announceRun(db, move);
+    const { workflow_id: workflowId, session_id, worktree_path, branch_name } = run;
+    const sessionId = session_id ?? runId;
+    sessionPermission?.sessionManager.refreshSessionFromDatabase(sessionId);
+    this.start({
+      runId,
+      workflowId,
+      sessionId,
+      worktreePath: worktree_path ?? '',
+      branchName: branch_name ?? '',
+    });
   }
 
   /** Keeps the worktrees of sessions out of the project's own status. Never fails. */

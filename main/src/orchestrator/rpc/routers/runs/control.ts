@@ -1,0 +1,33 @@
+import { TRPCError } from '@trpc/server';
+import { z } from 'zod';
+import type { NoOp } from '../../../../../../shared/types/noOp';
+import { protectedProcedure } from '../../procedures';
+
+type Done = { success: true } | NoOp;
+
+/** What can be done to a run that is under way. */
+export interface RunControl {
+  cancel(runId: string): Promise<Done>;
+  cancelAndRestart(runId: string): Promise<{ newRunId: string } | NoOp>;
+  pause(runId: string): Promise<Done>;
+}
+
+let control: RunControl | undefined;
+
+export function setRunControlDeps(given: RunControl | undefined): void {
+  control = given;
+}
+
+export function requireRunControl(): RunControl {
+  if (control) return control;
+  const message = 'run control dependencies not wired yet. Call setRunControlDeps() at boot.';
+  throw new TRPCError({ code: 'METHOD_NOT_SUPPORTED', message });
+}
+
+const ofRun = protectedProcedure.input(z.strictObject({ runId: z.string().min(1) }));
+
+export const controlProcedures = {
+  cancel: ofRun.mutation(({ input }) => requireRunControl().cancel(input.runId)),
+  cancelAndRestart: ofRun.mutation(({ input }) => requireRunControl().cancelAndRestart(input.runId)),
+  pause: ofRun.mutation(({ input }) => requireRunControl().pause(input.runId)),
+};
