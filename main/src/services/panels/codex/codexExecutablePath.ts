@@ -1,13 +1,13 @@
 import { accessSync, constants, readFileSync, realpathSync, statSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
+import { CODEX_EXECUTABLE_VERSION } from '../../../../../shared/agents/toolVersions';
 import { isRecord } from '../../../../../shared/utils/isRecord';
 import { errorMessage } from '../../../utils/errorMessage';
 import { locateHalvoranDirectory } from '../../../utils/halvoranDirectory';
 import { findExecutableInPath } from '../../../utils/shellPath';
 
-/** The build whose protocol this program speaks. */
-export const CODEX_EXECUTABLE_VERSION = '0.159.2';
+export { CODEX_EXECUTABLE_VERSION };
 
 const MAIN_PACKAGE = '@openai/codex';
 const PATH_FOLDER = 'codex-path';

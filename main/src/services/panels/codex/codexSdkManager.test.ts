@@ -5,6 +5,7 @@ import { type CodexLane, codexLane } from '../../../../../test/agents/codexLane'
 import { eventually, isRunning } from '../../../../../test/builders';
 import {
   answersToolCall,
+  type ModelRequest,
   type ScriptedBlock,
   type ScriptedModel,
 } from '../../../../../test/model/scriptedModel';
@@ -63,8 +64,11 @@ test('people decide about commands and patches, and answer questions', async () 
     command(PATCH),
     [{ type: 'tool', name: 'request_user_input', input: { questions: [QUESTION] } }],
   ];
+  // The reason of a refusal follows what came of the call.
+  const isAnswered = ({ body }: ModelRequest) =>
+    JSON.stringify((body.input as unknown[]).slice(-2)).includes('function_call_output');
   const codex = await codexLane((request) =>
-    answersToolCall(request) ? 'Done.' : (calls.shift() ?? 'Done.'),
+    isAnswered(request) ? 'Done.' : (calls.shift() ?? 'Nothing to do.'),
   );
   const { worktree_path: worktree } = codex.session;
   const [made, tea] = [join(worktree, 'made.txt'), join(worktree, 'tea.txt')];
@@ -75,8 +79,9 @@ test('people decide about commands and patches, and answer questions', async () 
   expect(asked).toMatchObject({ toolName: 'Bash', runId: codex.chatRunId });
   expect(asked.input).toMatchObject({ reason: 'It has to be.', cwd: worktree });
   expect(codex.manager.hasTurnInFlightForSession(codex.session.id)).toBe(true);
-  await approvals.respond(asked.id, { behavior: 'deny' });
+  await approvals.respond(asked.id, { behavior: 'deny', message: 'Not on a Friday.' });
   await refused;
+  expect(lastRequest(codex.model)).toContain('Not on a Friday.');
   expect(existsSync(made)).toBe(false);
   expect(JSON.stringify(codex.said())).toContain('Permission to use Bash has been denied.');
 

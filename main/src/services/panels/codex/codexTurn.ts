@@ -75,7 +75,12 @@ export class CodexTurn implements BoundTurn {
     const { runId, spawnKey } = spawn.identity;
     const onError = (message: string) => logger.warn(`[CodexSdkManager] ${message}`);
     const common = { runId, source: `${CODEX_APP_SERVER_APPROVAL_SOURCE}:${spawnKey}`, onError };
-    this.approvals = new CodexAppServerApprovalBridge({ ...common, approvalRouter, isAllowedUnasked });
+    this.approvals = new CodexAppServerApprovalBridge({
+      ...common,
+      approvalRouter,
+      isAllowedUnasked,
+      tellReason: (reason) => entry.session.steerTurn(reason),
+    });
     this.questions = new CodexAppServerQuestionBridge({ ...common, questionRouter });
     this.sink =
       spawn.options.eventsSink ??

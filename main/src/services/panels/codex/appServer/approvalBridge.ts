@@ -22,6 +22,8 @@ export interface ApprovalBridgeOptions {
   source: string;
   /** Lets a command through that nobody needs to be asked about. */
   isAllowedUnasked?: (command: string) => boolean;
+  /** Codex has no place for the reason of a refusal, so it is told apart from it. */
+  tellReason: (reason: string) => Promise<void>;
   onError: (message: string) => void;
 }
 
@@ -44,20 +46,26 @@ export class CodexAppServerApprovalBridge {
 
   /** Resolves once the request is answered. Never rejects. */
   async handleServerRequest(request: ApprovalRequest): Promise<void> {
-    const { runId, approvalRouter, source, onError } = this.options;
+    const { runId, approvalRouter, source, tellReason, onError } = this.options;
     const isForm = request.method === 'mcpServer/elicitation/request' && !isMcpToolCallApproval(request);
     if (this.isDisposed || isForm) return cancelServerRequest(request);
     if (this.isAllowedUnasked(request)) return request.respond(answerTo(request, true));
     this.pending.add(request);
     try {
       const toolName = approvalRequestToolName(request);
-      const { behavior } = await approvalRouter.requestApproval(
+      const { behavior, message } = await approvalRouter.requestApproval(
         runId,
         toolName,
         this.approvalInput(request),
         () => {}, // the promise tells as well, and one of them is enough
         source,
       );
+      // Before the answer, with which the agent goes on. Codex confirms it only afterwards.
+      if (behavior === 'deny' && message && this.pending.has(request)) {
+        tellReason(message).catch((error) =>
+          onError(`Codex does not hear why it was refused: ${errorMessage(error)}`),
+        );
+      }
       request.respond(answerTo(request, behavior === 'allow'));
     } catch (error) {
       onError(`Codex approval routing failed for request ${request.id}: ${errorMessage(error)}`);
@@ -72,6 +80,7 @@ export class CodexAppServerApprovalBridge {
     if (this.isDisposed) return;
     this.isDisposed = true;
     for (const request of this.pending) cancelServerRequest(request);
+    this.pending.clear();
     const { runId, approvalRouter, source, onError } = this.options;
     try {
       approvalRouter.clearPendingForSource(runId, source);
@@ -97,8 +106,10 @@ export class CodexAppServerApprovalBridge {
       request.method === 'item/fileChange/requestApproval'
         ? this.changesOfItem.get(request.params.itemId)
         : undefined;
+    const command = 'command' in params && typeof params.command === 'string' ? params.command : undefined;
     return {
       ...params,
+      ...(command && { command: commandInside(command) }),
       ...{ runId, requestId, appServerMethod, threadId, turnId, itemId },
       correlation: { provider: 'codex-app-server', runId, requestId, threadId, turnId, itemId },
       ...(proposedChanges && { proposedChanges }),

@@ -30,6 +30,7 @@ function bridge(decide: () => Promise<{ behavior: 'allow' | 'deny' }>) {
   const approvals = new CodexAppServerApprovalBridge({
     ...{ runId: 'run', source: 'approval:a', approvalRouter, onError },
     isAllowedUnasked: (line) => line === 'git commit',
+    tellReason: async () => {},
   });
   return { approvals, approvalRouter, onError };
 }

@@ -124,6 +124,13 @@ export class CodexAppServerTurnSession {
     }
   }
 
+  /** Speaks into the active turn. The agent reads it before it goes on. */
+  async steerTurn(text: string): Promise<void> {
+    const { currentThreadId: threadId, currentTurnId: expectedTurnId } = this;
+    const input = [{ type: 'text', text, text_elements: [] }];
+    await this.client.sendRequest('turn/steer', { threadId, expectedTurnId, input });
+  }
+
   /** The turn stays active until Codex tells of its end. */
   async interruptTurn(): Promise<void> {
     this.assertInitialized();
