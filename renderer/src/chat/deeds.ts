@@ -61,8 +61,9 @@ function changeOf(input: ToolInput): Deed {
   // Codex hands over patches, one for each file.
   const patches = Array.isArray(changes) ? changes.filter(isRecord) : [];
   if (patches.length > 0) {
-    const counts = patches.map((patch) => countPatch(textIn(patch, 'diff')));
-    return { kind: 'change', files: patches.map(fileIn), isNew: false, ...sumOf(counts) };
+    const counts = patches.map(countPatch);
+    const isNew = patches.every(({ kind }) => isRecord(kind) && kind.type === 'add');
+    return { kind: 'change', files: patches.map(fileIn), isNew, ...sumOf(counts) };
   }
   const replaced = Array.isArray(edits) ? edits.filter(isRecord) : [input];
   return { kind: 'change', files: [fileIn(input)], isNew: false, ...sumOf(replaced.map(countReplaced)) };
@@ -80,8 +81,12 @@ function countReplaced(edit: ToolInput): LineCounts {
   return { added: after.length - start - end, removed: before.length - start - end };
 }
 
-function countPatch(patch: string): LineCounts {
-  const lines = linesOf(patch);
+function countPatch(patch: ToolInput): LineCounts {
+  const lines = linesOf(textIn(patch, 'diff'));
+  const type = isRecord(patch.kind) ? patch.kind.type : undefined;
+  // Of whole files it is the bare text.
+  if (type === 'add') return { added: lines.length, removed: 0 };
+  if (type === 'delete') return { added: 0, removed: lines.length };
   return {
     added: lines.filter((line) => /^\+(?!\+\+ )/.test(line)).length,
     removed: lines.filter((line) => /^-(?!-- )/.test(line)).length,
@@ -136,9 +141,11 @@ function isLooking(command: string): boolean {
 /** Tools of other servers are called "mcp__server__tool". */
 function useOf(name: string): Deed {
   const [, of, tool] = /^mcp__(.+?)__?(.+)$/.exec(name) ?? [];
-  if (!tool) return { kind: 'use', tool: name };
-  const words = tool.replace(`${OWN_SERVER}_`, '').replace(/[_-]+/g, ' ');
-  return { kind: 'use', tool: words, of: of === OWN_SERVER ? undefined : of };
+  // Some agents call our own tools by their bare names.
+  const isOwn = of === OWN_SERVER || name.startsWith(`${OWN_SERVER}_`);
+  if (!tool && !isOwn) return { kind: 'use', tool: name };
+  const words = (tool ?? name).replace(`${OWN_SERVER}_`, '').replace(/[_-]+/g, ' ');
+  return { kind: 'use', tool: words, of: isOwn ? undefined : of };
 }
 
 function fileIn(input: ToolInput): string {

@@ -43,6 +43,10 @@ test.each<[string, ToolCall[]]>([
     'Edited *x.rs* +1 −2',
     [call('Edit', { changes: [{ path: 'src/x.rs', diff: '--- a\n+++ b\n-1\n-2\n+3\n 4' }] })],
   ],
+  [
+    'Wrote *tea.txt* +2 −0',
+    [call('Edit', { changes: [{ path: '/w/tea.txt', kind: { type: 'add' }, diff: 'green\nblack\n' }] })],
+  ],
   ['Wrote *new.ts* +2 −0', [call('Write', { file_path: 'new.ts', content: 'a\nb\n' })]],
   ['Ran *pnpm db:seed*', [run('cd /w && pnpm db:seed')]],
   [
@@ -63,6 +67,7 @@ test.each<[string, ToolCall[]]>([
   ],
   ['Used *create issue* of linear', [call('mcp__linear__create_issue', {})]],
   ['Used *report finding*', [call('mcp__halvoran__halvoran_report_finding', {})]],
+  ['Used *report finding*', [call('halvoran_report_finding', {})]],
   ['Not allowed: *rm tea.txt*', [denied]],
   [
     'Not allowed: *rm b*',

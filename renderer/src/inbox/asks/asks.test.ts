@@ -33,6 +33,46 @@ test.each([
   expect(toolCallInWords(toolName, input)).toEqual({ question, subject, ...(about && { about }) });
 });
 
+const codexIds = { threadId: 't', turnId: 'u', itemId: 'i', requestId: 0, startedAtMs: 1, correlation: {} };
+const lines = [
+  { path: '/shop/a.ts', kind: { type: 'update', move_path: null }, diff: '@@ -1 +1 @@\n-a\n+b\n' },
+  { path: '/shop/tea.txt', kind: { type: 'add' }, diff: 'green\n' },
+];
+test.each([
+  [
+    'item/commandExecution/requestApproval',
+    { command: 'git push', cwd: '/shop', reason: 'You asked for it.', availableDecisions: ['accept'] },
+    ['Run a command?', 'git push', 'You asked for it.'],
+  ],
+  [
+    'item/commandExecution/requestApproval',
+    { command: 'ls', cwd: '/etc', additionalPermissions: { network: { enabled: true }, fileSystem: null } },
+    ['Run a command?', 'ls\nin /etc\nUse the network'],
+  ],
+  [
+    'item/fileChange/requestApproval',
+    { proposedChanges: lines, grantRoot: null, reason: null },
+    ['Change 2 files?', 'a.ts\n@@ -1 +1 @@\n-a\n+b\n\ntea.txt\n+ green'],
+  ],
+  [
+    'item/permissions/requestApproval',
+    { permissions: { network: null, fileSystem: { read: null, write: ['/tmp/x'] } }, cwd: '/shop' },
+    ['Allow more for this turn?', 'Write in /tmp/x'],
+  ],
+  [
+    'mcpServer/elicitation/request',
+    {
+      serverName: 'docs',
+      message: 'Allow the docs MCP server to run tool "find"?',
+      _meta: { codex_approval_kind: 'mcp_tool_call', tool_params: { words: 'tea' } },
+    },
+    ['Use “find” of docs?', 'words: tea'],
+  ],
+])('Codex asks by %s', (appServerMethod, request, [question, subject, about]) => {
+  const input = { ...codexIds, ...request, appServerMethod };
+  expect(toolCallInWords('Bash', input, '/shop')).toEqual({ question, subject, ...(about && { about }) });
+});
+
 test.each([
   ['/shop/src/tea.ts', 'src/tea.ts'],
   ['/shop-2/src/tea.ts', '/shop-2/src/tea.ts'],

@@ -1,6 +1,8 @@
 import { isRecord } from '../../../../shared/utils/isRecord';
 import { withShownDirections } from '../../components/shownDirections';
 import { nameInPath } from '../../components/words';
+import { marked, patchesInWords, pathWithin, textOf } from './callText';
+import { codexRequestInWords } from './codexRequest';
 
 /** A tool call as a person judges it. */
 export interface ToolCallInWords {
@@ -29,8 +31,9 @@ const READINGS: Record<string, Reading> = {
   },
   Edit: {
     question: (input) => `Change ${fileName(input)}?`,
-    subject: ({ file_path, ...input }) => `${textOf(file_path)}\n${changedLines(input)}`,
-    told: ['file_path', 'old_string', 'new_string'],
+    subject: ({ file_path, changes, ...input }) =>
+      changes ? patchesInWords(changes) : `${textOf(file_path)}\n${changedLines(input)}`,
+    told: ['file_path', 'old_string', 'new_string', 'changes'],
   },
   MultiEdit: {
     question: (input) => `Change ${fileName(input)}?`,
@@ -67,6 +70,8 @@ const READINGS: Record<string, Reading> = {
 
 /** Files in `folder`, where the agent works, go by their path within it. */
 export function toolCallInWords(toolName: string, given: ToolInput, folder?: string): ToolCallInWords {
+  const asked = codexRequestInWords(given, folder);
+  if (asked) return { ...asked, subject: withShownDirections(asked.subject) };
   const input = folder ? fromWithin(folder, given) : given;
   const { question, subject, told } = READINGS[toolName] ?? {
     question: () => questionAbout(toolName),
@@ -86,9 +91,7 @@ export function toolCallInWords(toolName: string, given: ToolInput, folder?: str
 
 function fromWithin(folder: string, input: ToolInput): ToolInput {
   const { file_path: path } = input;
-  if (typeof path !== 'string' || !path.startsWith(folder)) return input;
-  const isInside = /^[\\/]/.test(path.slice(folder.length));
-  return isInside ? { ...input, file_path: path.slice(folder.length + 1) } : input;
+  return typeof path === 'string' ? { ...input, file_path: pathWithin(folder, path) } : input;
 }
 
 /** Tools of other servers are called "mcp__server__tool". */
@@ -103,11 +106,3 @@ function changedLines(edit: unknown): string {
   if (!isRecord(edit)) return textOf(edit);
   return [marked('−', edit.old_string), marked('+', edit.new_string)].filter(Boolean).join('\n');
 }
-
-function marked(sign: string, lines: unknown): string {
-  const text = textOf(lines).replace(/\n$/, '');
-  return text && text.replace(/^/gm, `${sign} `);
-}
-
-const textOf = (value: unknown): string =>
-  typeof value === 'string' ? value : value === undefined ? '' : JSON.stringify(value, null, 2);
