@@ -9,6 +9,7 @@
  *   agentKeys.ts            the built-in agents
  *   cliTools.ts             the tools that an agent may use
  *   agentToolNames.ts       the tools by which agents call back
+ *   toolVersions.ts         the versions that a tool must have
  *   thoroughnessBudgets.ts  what agents leave out of a prototype and add for production
  */
 export * from './agentKeys';
@@ -20,3 +21,4 @@ export * from './providerGuard';
 export * from './providers';
 export * from './runtimes';
 export * from './thoroughnessBudgets';
+export * from './toolVersions';

@@ -1,19 +1,38 @@
 import { queryOptions } from '@tanstack/react-query';
 import type { AgentProvider } from '../../../shared/agents/providers';
+import { CODEX_EXECUTABLE_VERSION } from '../../../shared/agents/toolVersions';
 import { queries } from '../data/mainProcess';
 import { queryClient } from '../data/queryClient';
 import { requests } from '../data/requests';
 
-/** What an agent's tool is called where people get it, and the command that installs it. */
-export const AGENT_TOOLS: Record<AgentProvider, { name: string; install: string; signIn: string }> = {
+interface AgentTool {
+  /** What it is called where people get it. */
+  name: string;
+  /** The command that installs it, for a program with its files in this folder. */
+  install: (dataDirectory: string) => string;
+  /** The command that signs a person in, with the tool at this path. */
+  signIn: (path: string) => string;
+}
+
+export const AGENT_TOOLS: Record<AgentProvider, AgentTool> = {
   claude: {
     name: 'Claude Code',
-    install: 'npm install -g @anthropic-ai/claude-code',
-    signIn: 'claude auth login',
+    install: () => 'npm install -g @anthropic-ai/claude-code',
+    signIn: () => 'claude auth login',
   },
-  codex: { name: 'Codex', install: 'npm install -g @openai/codex', signIn: 'codex login' },
-  omp: { name: 'OMP', install: 'npm install -g @oh-my-pi/pi-coding-agent bun', signIn: 'omp' },
-  pi: { name: 'Pi', install: 'npm install -g @earendil-works/pi-coding-agent', signIn: 'pi' },
+  codex: {
+    name: 'Codex',
+    // In a place of its own, so that people keep the version that they use elsewhere.
+    install: (dataDirectory) =>
+      `npm install --prefix "${dataDirectory}/codex" @openai/codex@${CODEX_EXECUTABLE_VERSION}`,
+    signIn: (path) => `"${path}" login`,
+  },
+  omp: {
+    name: 'OMP',
+    install: () => 'npm install -g @oh-my-pi/pi-coding-agent bun',
+    signIn: () => 'omp',
+  },
+  pi: { name: 'Pi', install: () => 'npm install -g @earendil-works/pi-coding-agent', signIn: () => 'pi' },
 };
 
 /** Whether the tool is installed, and somebody signed in to it. Fails where it cannot be looked for. */

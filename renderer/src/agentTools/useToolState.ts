@@ -28,7 +28,10 @@ export function useToolState(provider: AgentProvider): ToolState {
 
 function toolState({ runtime, account }: ToolDetection): ToolState {
   const { version } = runtime;
-  if (!runtime.found) return { mark: 'idle', markLabel: 'Not here', note: 'not found', step: 'install' };
+  if (!runtime.found) {
+    const note = version ? 'another version is needed' : 'not found';
+    return { mark: 'idle', markLabel: 'Not here', version, note, step: 'install' };
+  }
   if (!account.found)
     return { mark: 'ask', markLabel: 'Needs you', version, note: 'nobody is signed in', step: 'signIn' };
   const person = account.email ?? account.account;

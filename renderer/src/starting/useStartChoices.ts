@@ -15,6 +15,7 @@ import {
   runtimesWithCapability,
 } from '../../../shared/agents/runtimes';
 import type { AppConfig } from '../../../shared/types/config';
+import type { ToolDetection } from '../../../shared/types/onboardingDetection';
 import {
   QUICK_RUN_TYPE_KEY,
   resolveRunTypeLaunchDefaults,
@@ -97,11 +98,15 @@ function useAgentObstacles(): Partial<Record<AgentProvider, string>> {
     queries: AGENT_PROVIDERS.map((provider) => ({ ...toolQuery(provider), staleTime: 60_000 })),
   });
   const obstacles = answers.map(({ data, error }, index) => {
-    const isMissing = data?.runtime.found === false;
-    const missing = isMissing ? 'It was not found here. Settings tell how to install it.' : undefined;
-    return [AGENT_PROVIDERS[index], error ? reasonOf(error) : missing];
+    return [AGENT_PROVIDERS[index], error ? reasonOf(error) : data && whatIsMissing(data)];
   });
   return Object.fromEntries(obstacles);
+}
+
+function whatIsMissing({ runtime: { found, version } }: ToolDetection): string | undefined {
+  if (found) return undefined;
+  const fault = version ? 'Another version of it is needed.' : 'It was not found here.';
+  return `${fault} Settings tell how to install it.`;
 }
 
 /** Where the agent may work: apart from the person's own files, or on them. */
