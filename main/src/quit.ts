@@ -6,7 +6,7 @@ import { withoutBackupWish } from './services/backups/backupWish';
 import { nextStartArguments } from './services/demo/demoBoot';
 import { flushDevDebugLogs } from './utils/devDebugLog';
 import { armRelaunchIfRequested, cancelRelaunchOnQuit, requestRelaunchOnQuit } from './utils/relaunchIntent';
-import { endStrays } from './utils/strayProcesses';
+import { endOwnProcesses } from './utils/strayProcesses';
 
 /** A terminal that closes tells every process in it, and those pass it on to one another. */
 const ONE_REQUEST_MS = 1000;
@@ -50,7 +50,7 @@ async function drainAndExit(services: AppServices, hooks: readonly BootHooks[]):
   const logger = makeLoggerLike(logFile);
   await runQuitDrain(hooks, logger);
   const lastSteps = [
-    { stop: () => endStrays() },
+    { stop: endOwnProcesses },
     { stop: () => logFile?.flush() },
     { stop: flushDevDebugLogs },
   ];

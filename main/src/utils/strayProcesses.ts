@@ -15,31 +15,60 @@ export type StrayOwner = Partial<Pick<SpawnMarker, 'spawnKey' | 'worktree'>>;
  *
  * Does nothing on Windows, where a tree is ended by its root. Never rejects.
  */
-export async function endStrays(owner: StrayOwner = {}): Promise<void> {
-  if (process.platform === 'win32') return;
-  const rows = await listProcessGroups().catch(() => []);
-  const strays = selectStrays(rows);
-  const markers = await createSpawnMarkerReader()(strays);
-  const ours = strays.filter(({ pid }) => isMeant(markers.get(pid), owner)).map(({ pid }) => pid);
-  if (ours.length > 0) await endProcesses(ours, GRACE_MS);
+export function endStrays({ spawnKey, worktree }: StrayOwner = {}): Promise<void> {
+  return endMarked(
+    ({ strays }) => strays,
+    (marker) =>
+      marker.instanceId === getInstanceId() &&
+      (spawnKey === undefined || marker.spawnKey === spawnKey) &&
+      (worktree === undefined || marker.worktree === worktree),
+  );
 }
 
-/**
- * Whatever does not descend from us any more, except for daemons: the servers of build tools and the like begin a session
- * of their own in order to serve others, too.
- */
-function selectStrays(rows: readonly PsGroupRow[]): PsGroupRow[] {
+/** The last step of a quit. Takes what still descends from us along, such as an agent that ignores being asked. */
+export function endOwnProcesses(): Promise<void> {
+  return endMarked(
+    ({ strays, family }) => [...strays, ...family],
+    ({ instanceId }) => instanceId === getInstanceId(),
+  );
+}
+
+/** For runs of the program that have crashed. */
+export function endStraysOf(instanceIds: readonly string[]): Promise<void> {
+  return endMarked(
+    ({ strays }) => strays,
+    ({ instanceId }) => instanceIds.includes(instanceId),
+  );
+}
+
+async function endMarked(
+  select: (groups: ProcessGroups) => PsGroupRow[],
+  isMeant: (marker: SpawnMarker) => boolean,
+): Promise<void> {
+  if (process.platform === 'win32') return;
+  const rows = select(groupProcesses(await listProcessGroups().catch(() => [])));
+  const markers = await createSpawnMarkerReader()(rows);
+  const meant = [...markers].flatMap(([pid, marker]) => (isMeant(marker) ? pid : []));
+  if (meant.length > 0) await endProcesses(meant, GRACE_MS);
+}
+
+interface ProcessGroups {
+  /** Whatever descends from us. */
+  family: PsGroupRow[];
+  /**
+   * Whatever does not any more, except for daemons: the servers of build tools and the like begin a session of their
+   * own in order to serve others, too.
+   */
+  strays: PsGroupRow[];
+}
+
+function groupProcesses(rows: readonly PsGroupRow[]): ProcessGroups {
   const living = new Set(rows.map(({ pid }) => pid));
-  const family = collectProcessTree([process.pid], rows);
+  const descendants = collectProcessTree([process.pid], rows);
   // Sessions go by the number of whoever began them. macOS tells that only of groups.
   const beganBy = ({ session, pgid }: PsGroupRow) => Number(session) || pgid;
-  return rows.filter((row) => !family.has(row.pid) && !living.has(beganBy(row)));
-}
-
-function isMeant(marker: SpawnMarker | undefined, { spawnKey, worktree }: StrayOwner): boolean {
-  if (marker?.instanceId !== getInstanceId()) return false;
-  return (
-    (spawnKey === undefined || marker.spawnKey === spawnKey) &&
-    (worktree === undefined || marker.worktree === worktree)
-  );
+  return {
+    family: rows.filter(({ pid }) => descendants.has(pid) && pid !== process.pid),
+    strays: rows.filter((row) => !descendants.has(row.pid) && !living.has(beganBy(row))),
+  };
 }
