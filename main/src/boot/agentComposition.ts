@@ -17,6 +17,7 @@ import {
   type HookedTerminal,
   isCodexSdkManagerLike,
   isHookedTerminal,
+  isOmpSdkManagerLike,
   isOrchSocketUser,
   isWorktreeUser,
   type ToolServerAddress,
@@ -63,8 +64,11 @@ export async function createAgentManagers(services: AppServices): Promise<BootHo
     const manager = await factory.createManager(toolId, { sessionManager, additionalOptions });
     if (isOrchSocketUser(manager)) manager.setOrchSocketPath(services.orchSocketServer.endpoint);
     if (isCodexSdkManagerLike(manager)) {
-      manager.setHalvoranMcpRuntimeConfig(toolServer);
       manager.setApprovalRouterProvider(() => ApprovalRouter.getInstance());
+    }
+    // Codex takes them, too.
+    if (isOmpSdkManagerLike(manager)) {
+      manager.setHalvoranMcpRuntimeConfig(toolServer);
       manager.setQuestionRouterProvider(() => QuestionRouter.getInstance());
     }
     if (isHookedTerminal(manager)) listenToHooks(services, manager);

@@ -2,6 +2,7 @@ import type { AgentProvider } from '../../../shared/agents';
 import type { ModelCatalog } from '../../../shared/types/modelCatalog';
 import type { LoggerLike } from '../../../shared/types/seams';
 import type { ClaudeModelCatalogService } from '../services/claudeModelCatalogService';
+import { getSharedOmpModelCatalogProbe } from '../services/panels/omp';
 import type { Messaging } from '../shell';
 import { type CodexAccess, ofProvider, requireCodex } from './providers';
 import { answeringWithReason, answerRequests, refuse } from './requests';
@@ -16,6 +17,7 @@ export const PROVIDER_CATALOG_FETCHERS: Partial<
 > = {
   claude: (sources) => sources.claudeModelCatalogService.getCatalog(),
   codex: (sources) => requireCodex(sources).getCodexModelCatalog(),
+  omp: () => getSharedOmpModelCatalogProbe().getCatalog(),
 };
 
 export function registerModelHandlers(

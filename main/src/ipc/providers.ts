@@ -3,6 +3,7 @@ import type { ToolDetection } from '../../../shared/types/onboardingDetection';
 import type { LoggerLike } from '../../../shared/types/seams';
 import type { ConfigManager } from '../services/configManager';
 import { type CodexSdkManagerLike, isCodexSdkManagerLike } from '../services/panels/laneSeams';
+import { detectOmpAccount } from '../services/panels/omp';
 import type { Messaging } from '../shell';
 import { detectClaudeBinary, detectClaudeCredentials } from '../utils/claudeDetection';
 import { type LaneManagers, managerOfLane } from './chat/laneManagers';
@@ -25,6 +26,7 @@ const PROBES: Partial<Record<AgentProvider, (deps: ProviderDetectionDeps) => Pro
     return { state, runtime, account };
   },
   codex: (deps) => requireCodex(deps).detectChatGptAccount(),
+  omp: () => detectOmpAccount(),
 };
 
 /** Tells which agent tools are installed and signed in, for people who start with the program. */

@@ -10,6 +10,7 @@ import { ClaudeCodeManager } from './panels/claude/claudeCodeManager';
 import { InteractiveClaudeManager } from './panels/claude/interactiveClaudeManager';
 import type { AbstractCliManager } from './panels/cli/AbstractCliManager';
 import { CodexSdkManager } from './panels/codex';
+import { OmpSdkManager } from './panels/omp';
 
 export interface CliManagerFactoryDeps {
   logger: LoggerLike;
@@ -31,6 +32,7 @@ export class CliManagerFactory {
     this.registerClaudeTool();
     this.registerInteractiveClaudeTool();
     this.registerCodexSdkTool();
+    this.registerOmpSdkTool();
     this.deps.logger.info('[CliManagerFactory] Registered built-in CLI tools');
   }
 
@@ -72,6 +74,15 @@ export class CliManagerFactory {
         new CodexSdkManager(sessionManager, logger, configManager, requireDatabase('codex-sdk', options), {
           appVersion: options?.appVersion,
         }),
+    });
+  }
+
+  registerOmpSdkTool(): void {
+    this.registry.registerTool({
+      id: 'omp-sdk',
+      name: 'OMP',
+      managerFactory: (sessionManager, logger, configManager, options) =>
+        new OmpSdkManager(sessionManager, logger, configManager, requireDatabase('omp-sdk', options)),
     });
   }
 

@@ -1,0 +1,275 @@
+import {
+  type AgentStreamEvent,
+  agentStreamEventToClaudeStreamEvent,
+  EventRouter,
+  type PersistedEvent,
+  RawEventsSink,
+} from '../../../../../shared/streamParser';
+import type { AgentResultEvent } from '../../../../../shared/streamParser/agentStreamEvent';
+import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
+import { withoutAbsent } from '../../../../../shared/utils/withoutAbsent';
+import { AgentInvocationStore } from '../../../orchestrator/agentInvocationStore';
+import { readRunStatus } from '../../../orchestrator/runs/transitions';
+import { errorMessage } from '../../../utils/errorMessage';
+import { within } from '../../../utils/within';
+import { displayAgentModelSelection } from '../agentModelContext';
+import type { AgentEventsSink, CliSpawnOutcome } from '../cli/AbstractCliManager';
+import { type LaneTurn, speakerOf } from '../cli/turnLaneManager';
+import type { BoundTurn, OmpSession } from './ompSession';
+import {
+  failureTextIn,
+  lastAssistantTextIn,
+  liveTextOf,
+  OMP_EVENT_SOURCE,
+  type OmpEvent,
+  type OmpTurnOutcome,
+  OmpTurnProjector,
+  turnFailed,
+} from './rpc';
+import type { OmpSpawn } from './spawnPlan';
+
+export const OMP_TURN_TIMEOUT_MS = 2 * 60 * 60_000;
+export const OMP_TURN_ABORT_GRACE_MS = 15_000;
+const CLOCK_TICK_MS = 10_000;
+const OMP_REQUEST_TIMEOUT_MS = 10_000;
+
+export interface OmpTurnDeps {
+  db: DatabaseLike;
+  /** Hears everything that the turn puts out. */
+  onOutput: (data: unknown) => void;
+  logger: LoggerLike;
+}
+
+/** One turn on one process. Everything that it says is stored under its run and told to the manager's listeners. */
+export class OmpTurn implements LaneTurn, BoundTurn {
+  private readonly startedAtMs = Date.now();
+  private projector: OmpTurnProjector;
+  private readonly router = new EventRouter<PersistedEvent>();
+  private readonly sink: AgentEventsSink;
+  /** Says more than what OMP makes of it, such as "Interrupted by user". */
+  private causeOfEnd: string | undefined;
+  private resolve!: (outcome: void) => void;
+  private readonly stopped = new Promise<void>((resolve) => {
+    this.resolve = resolve;
+  });
+  private isStopped = false;
+
+  constructor(
+    private readonly spawn: OmpSpawn,
+    private readonly session: OmpSession,
+    private readonly deps: OmpTurnDeps,
+  ) {
+    this.projector = this.createProjector();
+    this.sink = spawn.options.eventsSink ?? new RawEventsSink(deps.db, deps.logger);
+  }
+
+  async run(): Promise<CliSpawnOutcome | void> {
+    const { runId } = this.spawn.identity;
+    this.sink.attachToRouter(this.router, runId);
+    this.session.turn = this;
+    try {
+      return await Promise.race([this.stopped, this.converse()]);
+    } catch (error) {
+      if (this.isStopped) return undefined;
+      const message = this.causeOfEnd ?? errorMessage(error);
+      this.emit(this.resultEvent({ is_error: true, result: message }));
+      throw new Error(message, { cause: error });
+    } finally {
+      this.session.turn = null;
+      this.sink.dispose(runId);
+    }
+  }
+
+  stop(): void {
+    this.isStopped = true;
+    this.resolve();
+  }
+
+  follow(event: OmpEvent): void {
+    if (this.isStopped) return;
+    const live = liveTextOf(event);
+    if (live) this.deps.onOutput(live);
+    for (const projected of this.projector.project(event)) {
+      if (projected.type !== 'agent_result') this.emit(projected); // the end of the turn knows more
+    }
+  }
+
+  noteQuestionFailure(message: string): void {
+    this.causeOfEnd ??= message;
+  }
+
+  private async converse(): Promise<CliSpawnOutcome | void> {
+    const { session, spawn } = this;
+    this.announce();
+    const captureConversation = this.recordInvocation();
+    if (!session.hasStarted) {
+      await session.start();
+      this.introduce();
+    }
+    if (this.isStopped) return undefined;
+    if (session.sessionFile) captureConversation(session.sessionFile);
+    this.projector = this.createProjector();
+    const outcome = await this.runTurnWithTimeout(spawn.options.prompt);
+    if (this.isStopped) return undefined;
+    if (outcome.completion === 'agent_end' && (this.causeOfEnd || turnFailed(outcome.agentEnd))) {
+      throw new Error(failureTextIn(outcome.agentEnd) ?? 'OMP ended the turn without saying why');
+    }
+    const resultText = await this.resolveTurnResultText(outcome);
+    this.emit(this.resultEvent({ is_error: false }));
+    this.logSessionStats();
+    return { resultText };
+  }
+
+  /** The time in which the turn waits for a person does not count. */
+  private async runTurnWithTimeout(prompt: string): Promise<OmpTurnOutcome> {
+    const { client, questions } = this.session;
+    const { runId } = this.spawn.identity;
+    let workedMs = 0;
+    let giveUp!: (error: Error) => void;
+    const overdue = new Promise<never>((_, reject) => {
+      giveUp = reject;
+    });
+    const clock = setInterval(() => {
+      if (this.causeOfEnd || questions.isWaiting || this.isAwaitedByPerson(runId)) return;
+      workedMs += CLOCK_TICK_MS;
+      if (workedMs < OMP_TURN_TIMEOUT_MS) return;
+      this.deps.logger.warn(`[OmpSdkManager] turn exceeded ${OMP_TURN_TIMEOUT_MS}ms — aborting run ${runId}`);
+      this.causeOfEnd = `OMP worked for ${OMP_TURN_TIMEOUT_MS / 3_600_000} hours on one turn and was stopped.`;
+      questions.cancel();
+      client.abort().catch(() => {}); // the grace decides
+      const complaint = `${this.causeOfEnd} (OMP did not stop within ${OMP_TURN_ABORT_GRACE_MS}ms of the abort.)`;
+      setTimeout(() => {
+        this.causeOfEnd = complaint;
+        giveUp(new Error(complaint));
+      }, OMP_TURN_ABORT_GRACE_MS).unref();
+    }, CLOCK_TICK_MS).unref();
+    try {
+      return await Promise.race([client.runTurn(prompt), overdue]);
+    } finally {
+      clearInterval(clock);
+    }
+  }
+
+  private isAwaitedByPerson(runId: string): boolean {
+    return ['awaiting_review', 'awaiting_input'].includes(readRunStatus(this.deps.db, runId) ?? '');
+  }
+
+  /** That of the whole session may be older than the turn, so it is only asked for when the turn has none. */
+  private async resolveTurnResultText(outcome: OmpTurnOutcome): Promise<string | null> {
+    const said = outcome.completion === 'agent_end' ? lastAssistantTextIn(outcome.agentEnd) : null;
+    if (said) return said;
+    const question = 'omp get_last_assistant_text';
+    try {
+      const last = this.session.client.getLastAssistantText();
+      return (await within(OMP_REQUEST_TIMEOUT_MS, question, last)) || null;
+    } catch (error) {
+      this.warn(`could not read the last assistant text for run ${this.spawn.identity.runId}`, error);
+      return null;
+    }
+  }
+
+  private logSessionStats(): void {
+    this.session.client
+      .getSessionStats()
+      .then(({ tokens, cost }) =>
+        this.deps.logger.debug(
+          `[OmpSdkManager] run ${this.spawn.identity.runId} cumulative session stats: ${tokens.total} tokens, $${cost.toFixed(6)} (cross-check only)`,
+        ),
+      )
+      .catch(() => {}); // nobody needs them
+  }
+
+  private announce(): void {
+    const { options, identity, mode } = this.spawn;
+    this.emit({
+      type: 'agent_session_info',
+      ...OMP_EVENT_SOURCE,
+      initial_prompt: options.prompt,
+      command: 'omp --mode rpc-ui',
+      worktree_path: identity.worktreePath,
+      model: this.model,
+      permission_mode: mode,
+      timestamp: new Date().toISOString(),
+    });
+  }
+
+  private introduce(): void {
+    const { identity, mode, isInPlace, executable, sessionDir } = this.spawn;
+    this.emit({
+      type: 'agent_init',
+      ...OMP_EVENT_SOURCE,
+      external_session_id: this.session.sessionFile ?? sessionDir,
+      cwd: identity.worktreePath,
+      model: this.model,
+      tools: [],
+      mcp_servers: isInPlace ? [] : [{ name: 'halvoran', status: 'configured' }],
+      permission_mode: mode,
+      sdk_version: `omp ${executable.version}`,
+    });
+  }
+
+  private resultEvent({ is_error, result }: { is_error: boolean; result?: string }): AgentResultEvent {
+    const cost = this.projector.turnCostUsd();
+    return withoutAbsent({
+      type: 'agent_result',
+      ...OMP_EVENT_SOURCE,
+      subtype: is_error ? 'error_during_execution' : 'success',
+      is_error,
+      duration_ms: Date.now() - this.startedAtMs,
+      num_turns: 1,
+      result,
+      cost_usd: cost,
+      total_cost_usd: cost,
+      usage: this.projector.turnUsage(),
+      external_session_id: this.session.sessionFile ?? undefined,
+    });
+  }
+
+  /** Stored first, then told. */
+  private emit(event: AgentStreamEvent): void {
+    const { identity, options } = this.spawn;
+    const speaker = speakerOf(identity, options);
+    this.router.emitForRun(identity.runId, { ...event, ...speaker });
+    if (event.type === 'agent_unknown') return;
+    this.deps.onOutput({ ...agentStreamEventToClaudeStreamEvent(event), ...speaker });
+  }
+
+  private createProjector(): OmpTurnProjector {
+    return new OmpTurnProjector(
+      withoutAbsent({
+        model: this.model,
+        externalSessionId: this.session.sessionFile ?? undefined,
+        hideUserMessage: this.spawn.options.hidePromptFromTranscript,
+      }),
+    );
+  }
+
+  private get model(): string {
+    return displayAgentModelSelection('omp', this.spawn.options.model, 'default');
+  }
+
+  /** Notes the turn and, once it is known, the conversation, by which the next turn goes on. */
+  private recordInvocation(): (sessionFile: string) => void {
+    const { options, identity } = this.spawn;
+    const { runId, panelId } = identity;
+    const store = new AgentInvocationStore(this.deps.db);
+    const id = store.createInvocation({
+      runId,
+      stepId: options.agentInvocationStepId,
+      ...OMP_EVENT_SOURCE,
+      model: options.model,
+      panelId,
+    });
+    return (sessionFile) => {
+      try {
+        store.captureExternalSessionId(runId, id, sessionFile);
+      } catch (error) {
+        this.warn(`failed to capture the OMP session file for run ${runId}`, error);
+      }
+    };
+  }
+
+  private warn(what: string, error: unknown): void {
+    this.deps.logger.warn(`[OmpSdkManager] ${what}: ${errorMessage(error)}`);
+  }
+}
