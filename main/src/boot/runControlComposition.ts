@@ -5,13 +5,20 @@ import { ApprovalRouter } from '../orchestrator/approvalRouter';
 import { makeDatabaseLike } from '../orchestrator/databaseLike';
 import { HumanStepManager } from '../orchestrator/humanStepManager';
 import { QuestionRouter } from '../orchestrator/questionRouter';
+import { ReviewItemRouter } from '../orchestrator/reviewItemRouter';
 import type { RunControl } from '../orchestrator/rpc/routers/runs';
+import { answerRecoveryGateHandler } from '../orchestrator/runControl/answerRecoveryGateHandler';
 import { cancelAndRestartHandler } from '../orchestrator/runControl/cancelAndRestartHandler';
 import { cancelRunHandler } from '../orchestrator/runControl/cancelRunHandler';
+import { interruptAndSendHandler } from '../orchestrator/runControl/interruptAndSendHandler';
+import { type NudgeRunDeps, nudgeRunHandler } from '../orchestrator/runControl/nudgeRunHandler';
 import { pauseRunHandler } from '../orchestrator/runControl/pauseRunHandler';
+import type { RunExecutor } from '../orchestrator/runExecutor';
 import { SprintLaneStore } from '../orchestrator/sprintLaneStore';
 import { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
 import { errorMessage } from '../utils/errorMessage';
+
+import { awaitTurnStart } from './runLiveComposition';
 
 declare module '../ipc/services' {
   interface AppServices {
@@ -53,7 +60,43 @@ function createRunControl(services: AppServices): RunControl {
     clearPendingHumanGatesForRun: (runId: string) =>
       HumanStepManager.getInstance().clearPendingHumanGatesForRun(runId),
   };
+  const telling = (runExecutor: RunExecutor): NudgeRunDeps => ({
+    db: stopping.db,
+    runQueues,
+    runExecutor,
+    awaitTurnStart: (runId) => awaitTurnStart(dispatchFacade, runId),
+    logger,
+  });
+  const nudge: RunControl['nudge'] = async (runId, text, options) => {
+    const { runExecutor } = services;
+    if (!runExecutor) throw new Error('Runs are not available in this start of the program.');
+    return nudgeRunHandler(runId, text, telling(runExecutor), options);
+  };
   return {
+    nudge,
+    async interruptAndSend(runId, text) {
+      const { runExecutor } = services;
+      if (!runExecutor) throw new Error('Runs are not available in this start of the program.');
+      return interruptAndSendHandler(runId, text, {
+        ...telling(runExecutor),
+        listLiveSpawnKeys: (id) => dispatchFacade.listLiveSpawnKeys(id),
+        abortRunSpawn: (spawnKey) => dispatchFacade.abort(spawnKey),
+        injectEvent: (id, event) => runExecutor.ensureProgInjectEvent(id)(event),
+      });
+    },
+    answerRecoveryGate: (projectId, reviewItemId, answerText) =>
+      answerRecoveryGateHandler(projectId, reviewItemId, answerText, {
+        db: stopping.db,
+        nudge,
+        resolveReviewItem: (id, item, resolution) =>
+          ReviewItemRouter.getInstance().applyReviewItem(id, {
+            op: 'resolve',
+            actor: 'user',
+            reviewItemId: item,
+            resolution,
+          }),
+        logger,
+      }),
     cancel: (runId) =>
       cancelRunHandler(runId, {
         ...stopping,

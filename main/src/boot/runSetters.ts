@@ -10,7 +10,9 @@ export function connectRunRouters(services: AppServices): void {
   const { runLauncher, sessionManager } = services;
   if (runLauncher) setStartRunDeps({ runLauncher, sessionManager });
   setRunControlDeps(services.runControl);
+  const { runControl } = services;
   setReviewItemsDeps({
+    nudgeRun: runControl && ((...told) => runControl.nudge(...told)),
     hasActiveExecution: (runId) => isExecuting(services, runId),
     applyGateSideEffects: async (gate) => GateSideEffects.tryGetInstance()?.apply(gate),
   });

@@ -7,5 +7,8 @@
  *
  *   cancelRunHandler.ts, pauseRunHandler.ts     ends it, or puts it aside
  *   cancelAndRestartHandler.ts, runCopy.ts      begins it anew
+ *   nudgeRunHandler.ts                          tells a run that rests what to do next
+ *   interruptAndSendHandler.ts                  the same in the middle of a turn
+ *   answerRecoveryGateHandler.ts                answers a question whose agent has died
  */
 export {};

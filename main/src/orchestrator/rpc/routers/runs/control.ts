@@ -1,6 +1,7 @@
 import { TRPCError } from '@trpc/server';
 import { z } from 'zod';
 import type { NoOp } from '../../../../../../shared/types/noOp';
+import type { NudgeResult, NudgeRunOptions } from '../../../runControl/nudgeRunHandler';
 import { protectedProcedure } from '../../procedures';
 
 type Done = { success: true } | NoOp;
@@ -10,6 +11,14 @@ export interface RunControl {
   cancel(runId: string): Promise<Done>;
   cancelAndRestart(runId: string): Promise<{ newRunId: string } | NoOp>;
   pause(runId: string): Promise<Done>;
+  /** Says something to a run that rests. */
+  nudge(runId: string, text: string, options?: NudgeRunOptions): Promise<NudgeResult>;
+  interruptAndSend(runId: string, text: string): Promise<{ delivered: true } | NoOp>;
+  answerRecoveryGate(
+    projectId: number,
+    reviewItemId: string,
+    answerText: string,
+  ): Promise<{ delivered: true } | NoOp>;
 }
 
 let control: RunControl | undefined;
@@ -24,10 +33,20 @@ export function requireRunControl(): RunControl {
   throw new TRPCError({ code: 'METHOD_NOT_SUPPORTED', message });
 }
 
+const words = z.string().trim().min(1);
+
 const ofRun = protectedProcedure.input(z.strictObject({ runId: z.string().min(1) }));
 
 export const controlProcedures = {
   cancel: ofRun.mutation(({ input }) => requireRunControl().cancel(input.runId)),
   cancelAndRestart: ofRun.mutation(({ input }) => requireRunControl().cancelAndRestart(input.runId)),
   pause: ofRun.mutation(({ input }) => requireRunControl().pause(input.runId)),
+  interruptAndSend: protectedProcedure
+    .input(z.strictObject({ runId: z.string().min(1), text: words }))
+    .mutation(({ input }) => requireRunControl().interruptAndSend(input.runId, input.text)),
+  answerRecoveryGate: protectedProcedure
+    .input(z.strictObject({ projectId: z.int(), reviewItemId: z.string().min(1), answerText: words }))
+    .mutation(({ input }) =>
+      requireRunControl().answerRecoveryGate(input.projectId, input.reviewItemId, input.answerText),
+    ),
 };

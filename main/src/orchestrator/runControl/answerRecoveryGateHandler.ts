@@ -1,0 +1,46 @@
+import type { NoOp } from '../../../../shared/types/noOp';
+import { ASK_USER_QUESTION_RECOVERY_SOURCE } from '../../../../shared/types/reviews';
+import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
+import { errorMessage } from '../../utils/errorMessage';
+import { readReviewItemRow } from '../inbox/reviewItemTable';
+import type { NudgeResult, NudgeRunOptions } from './nudgeRunHandler';
+
+export interface AnswerRecoveryGateDeps {
+  db: DatabaseLike;
+  nudge: (runId: string, text: string, options: NudgeRunOptions) => Promise<NudgeResult>;
+  resolveReviewItem: (projectId: number, reviewItemId: string, resolution: string) => Promise<unknown>;
+  logger?: LoggerLike;
+}
+
+/**
+ * Answers a question whose agent has died. The question stays open until the agent, started again, has the answer, so
+ * that none is lost.
+ */
+export async function answerRecoveryGateHandler(
+  projectId: number,
+  reviewItemId: string,
+  answerText: string,
+  { db, nudge, resolveReviewItem, logger }: AnswerRecoveryGateDeps,
+): Promise<NudgeResult | NoOp<'not_found'>> {
+  const item = readReviewItemRow(db, reviewItemId);
+  const isOpen =
+    item?.project_id === projectId &&
+    item.status === 'pending' &&
+    item.source === ASK_USER_QUESTION_RECOVERY_SOURCE;
+  if (!isOpen || !item.run_id) return { noOp: true, reason: 'not_found' };
+  const answer = await nudge(item.run_id, answerText, {
+    ignoreBlockingReviewItemId: [reviewItemId],
+    deliveredAt: 'turn-start', // the turn may raise a gate of its own
+  });
+  if ('noOp' in answer) return answer;
+  try {
+    await resolveReviewItem(projectId, reviewItemId, `answered: ${answerText}`);
+  } catch (error) {
+    const context = { reviewItemId, error: errorMessage(error) };
+    logger?.error(
+      '[answerRecoveryGate] the answer is delivered, but its question could not be closed',
+      context,
+    );
+  }
+  return answer;
+}
