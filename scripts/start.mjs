@@ -35,7 +35,7 @@ program.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
 function demoDirectory() {
   const folder = join(homedir(), '.halvoran_demo');
   const file = join(folder, 'config.json');
-  mkdirSync(folder, { recursive: true });
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
   const settings = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {};
   writeFileSync(file, JSON.stringify({ ...settings, demoMode: true }, null, 2));
   return folder;

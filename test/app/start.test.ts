@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
@@ -20,7 +20,10 @@ test('the program opens its window, answers the page and quits', async () => {
   await app.page.locator('#root > *').first().waitFor();
   expect(await app.rpc.halvoran.health.mcpServer.query()).toEqual({ status: 'running', restartAttempts: 0 });
   expect(await app.quit()).toBe(0);
-  expect(readdirSync(app.dataDirectory)).not.toContain('sessions.db-wal'); // the file alone has all the work
+  const left = readdirSync(app.dataDirectory);
+  expect(left).not.toContain('sessions.db-wal'); // the file alone has all the work
+  const openToOthers = left.filter((name) => statSync(join(app.dataDirectory, name)).mode & 0o077);
+  expect(openToOthers).toEqual([]);
 });
 
 test('the next start shows the window and the page as the user left them', async () => {

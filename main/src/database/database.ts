@@ -1,7 +1,8 @@
-import { mkdirSync, readFileSync } from 'node:fs';
+import { closeSync, mkdirSync, openSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
 import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
+import { OWNER_ONLY_FILE, OWNER_ONLY_FOLDER } from '../utils/ownerOnly';
 import { shippedFile } from '../utils/shippedFile';
 import { reclaimFreePages } from './freePages';
 import { newestMigrationNumber } from './migrationFiles';
@@ -51,7 +52,8 @@ export class DatabaseService {
     path: string,
     private readonly logger: LoggerLike = console,
   ) {
-    mkdirSync(dirname(path), { recursive: true });
+    mkdirSync(dirname(path), OWNER_ONLY_FOLDER);
+    closeSync(openSync(path, 'a', OWNER_ONLY_FILE)); // whoever creates it decides who may read it
     this.db = new Database(path);
     this.db.pragma('foreign_keys = ON');
     this.db.pragma('journal_mode = WAL');

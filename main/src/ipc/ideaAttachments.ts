@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { IdeaAttachment } from '../../../shared/types/backlog';
 import type { Messaging } from '../shell';
 import { getHalvoranSubdirectory } from '../utils/halvoranDirectory';
+import { OWNER_ONLY_FOLDER } from '../utils/ownerOnly';
 import { attachmentExtension, dataUrlBytes } from './chat/attachmentFiles';
 import { answerRequests } from './requests';
 
@@ -11,7 +12,7 @@ export function registerIdeaAttachmentHandlers(messaging: Pick<Messaging, 'handl
   answerRequests(messaging, {
     'ideas:save-attachments': async (ownerKey, files) => {
       const folder = getHalvoranSubdirectory('artifacts', 'ideas', ownerSegment(ownerKey));
-      await mkdir(folder, { recursive: true });
+      await mkdir(folder, OWNER_ONLY_FOLDER);
       const saved: IdeaAttachment[] = [];
       for (const { name, type, dataUrl } of files) {
         const id = randomUUID();

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
 import { inBackground } from '../utils/background';
 import { errorMessage } from '../utils/errorMessage';
+import { OWNER_ONLY_FOLDER } from '../utils/ownerOnly';
 import { backupPath, isBackupName } from './backups/backupFolder';
 import type { BackupTask } from './backups/databaseBackupTask';
 
@@ -54,7 +55,7 @@ export class DatabaseBackupService {
     this.isRunning = true;
     const partial = `${backup}.partial`;
     try {
-      await mkdir(backupsDir, { recursive: true });
+      await mkdir(backupsDir, OWNER_ONLY_FOLDER);
       await this.sweepStalePartials();
       await this.writeBackup(partial);
       await rename(partial, backup);

@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path';
 import { resolvePackagedVariant } from './buildVariant';
 import { errorMessage } from './errorMessage';
 import { hostApplication } from './hostApplication';
+import { OWNER_ONLY_FOLDER } from './ownerOnly';
 
 const FLAG = '--halvoran-dir';
 
@@ -48,7 +49,7 @@ export function prepareHalvoranDirectory(): string | undefined {
   const folder = locateHalvoranDirectory();
   const trial = join(folder, `.trial-${process.pid}`);
   try {
-    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    mkdirSync(folder, OWNER_ONLY_FOLDER);
     if (!chosenDirectory()) chmodSync(folder, 0o700);
     writeFileSync(trial, 'trial');
     rmSync(trial);

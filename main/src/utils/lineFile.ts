@@ -1,5 +1,6 @@
 import { mkdir, open } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { OWNER_ONLY_FILE, OWNER_ONLY_FOLDER } from './ownerOnly';
 
 export interface LineFileRules {
   /** Runs before each write and answers for how many bytes the file has room; the last line may go beyond. */
@@ -63,8 +64,8 @@ export class LineFile {
 
   private async openFile() {
     try {
-      await mkdir(dirname(this.path), { recursive: true });
-      const file = await open(this.path, 'a');
+      await mkdir(dirname(this.path), OWNER_ONLY_FOLDER);
+      const file = await open(this.path, 'a', OWNER_ONLY_FILE);
       this.cannotOpen = false;
       return file;
     } catch (error) {

@@ -1,6 +1,7 @@
 import { appendFileSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { LineFile } from './lineFile';
+import { OWNER_ONLY_FOLDER } from './ownerOnly';
 import { formatForDatabase } from './timestamps';
 
 /** While the file cannot be written, so many of the newest lines wait in memory. */
@@ -51,7 +52,7 @@ export class LogFile {
   appendNow(line: string): void {
     const text = `${this.lines.takeWaiting()}${line}\n`;
     try {
-      mkdirSync(this.folder, { recursive: true });
+      mkdirSync(this.folder, OWNER_ONLY_FOLDER);
       appendFileSync(this.path, text);
     } catch (error) {
       this.report('[Logger] Failed to write to log file:', error);

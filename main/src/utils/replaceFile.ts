@@ -1,12 +1,13 @@
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, writeFileSync } from 'node:fs';
 import { mkdir, open, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { OWNER_ONLY_FILE, OWNER_ONLY_FOLDER } from './ownerOnly';
 
 /** The file holds either its old or its new content, whenever the process or the computer stops. */
 export async function replaceFile(path: string, content: string | Uint8Array): Promise<void> {
   const unfinished = `${path}.tmp`;
-  await mkdir(dirname(path), { recursive: true });
-  const file = await open(unfinished, 'w');
+  await mkdir(dirname(path), OWNER_ONLY_FOLDER);
+  const file = await open(unfinished, 'w', OWNER_ONLY_FILE);
   try {
     await file.writeFile(content);
     await file.sync();
@@ -19,8 +20,8 @@ export async function replaceFile(path: string, content: string | Uint8Array): P
 /** The same for a worker or a start that has nothing else to do meanwhile. */
 export function replaceFileSync(path: string, content: string): void {
   const unfinished = `${path}.tmp`;
-  mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(unfinished, content);
+  mkdirSync(dirname(path), OWNER_ONLY_FOLDER);
+  writeFileSync(unfinished, content, { mode: OWNER_ONLY_FILE });
   syncFile(unfinished);
   renameSync(unfinished, path);
 }

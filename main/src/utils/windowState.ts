@@ -3,6 +3,7 @@ import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '../../../shared/utils/isRecord';
 import type { Rectangle, ShellWindow } from '../shell';
+import { OWNER_ONLY_FILE } from './ownerOnly';
 
 const FILE_NAME = 'window-state.json';
 const SAVE_INTERVAL_MS = 500;
@@ -81,7 +82,7 @@ export function saveWindowState(stateDir: string, state: SavedWindowState): void
   const path = join(stateDir, FILE_NAME);
   const unfinished = `${path}.${process.pid}.tmp`;
   try {
-    writeFileSync(unfinished, JSON.stringify(state));
+    writeFileSync(unfinished, JSON.stringify(state), { mode: OWNER_ONLY_FILE });
     renameSync(unfinished, path); // a crash in between leaves the previous state whole
   } catch (error) {
     console.error('[windowState] failed to persist window state:', error);

@@ -4,6 +4,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { safeRunId } from '../../orchestrator/artifactSnapshots';
 import { getHalvoranSubdirectory } from '../../utils/halvoranDirectory';
+import { OWNER_ONLY_FOLDER } from '../../utils/ownerOnly';
 
 export interface PastedImage {
   name: string;
@@ -42,7 +43,7 @@ export async function saveLargeText(ownerId: string, text: string): Promise<stri
 async function ownerFolder(ownerId: unknown): Promise<string> {
   assertAttachmentOwner(ownerId);
   const folder = getHalvoranSubdirectory('artifacts', safeRunId(ownerId));
-  await mkdir(folder, { recursive: true });
+  await mkdir(folder, OWNER_ONLY_FOLDER);
   return folder;
 }
 

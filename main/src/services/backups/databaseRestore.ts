@@ -1,5 +1,6 @@
-import { copyFileSync, existsSync, linkSync, renameSync, rmSync } from 'node:fs';
+import { chmodSync, copyFileSync, existsSync, linkSync, renameSync, rmSync } from 'node:fs';
 import Database from 'better-sqlite3';
+import { OWNER_ONLY_FILE } from '../../utils/ownerOnly';
 import { syncFile } from '../../utils/replaceFile';
 import {
   ARCHIVE_MARKER_TABLE,
@@ -38,6 +39,7 @@ export async function restoreDatabase(options: RestoreOptions): Promise<string |
   } finally {
     db.close();
   }
+  chmodSync(restored, OWNER_ONLY_FILE);
   syncFile(restored);
   const kept = existsSync(databasePath) ? keepDatabase(databasePath) : undefined;
   renameSync(restored, databasePath); // at every moment there is a database

@@ -2,6 +2,7 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { runGit } from '../../utils/commandRunner';
 import { getHalvoranSubdirectory } from '../../utils/halvoranDirectory';
+import { OWNER_ONLY_FOLDER } from '../../utils/ownerOnly';
 import { demoCommit } from './demoCommit';
 import { SEED_FILES } from './seedFiles';
 
@@ -20,6 +21,7 @@ export function resetDemoEnvironment(): DemoEnvironment {
   const folder = getHalvoranSubdirectory('demo');
   const projectPath = join(folder, 'acme-habits');
   rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+  mkdirSync(folder, OWNER_ONLY_FOLDER);
   for (const [file, text] of Object.entries(SEED_FILES)) {
     const path = join(projectPath, file);
     mkdirSync(dirname(path), { recursive: true });

@@ -8,6 +8,7 @@ import { parseStringArrayColumn } from '../../../../../shared/utils/parseStringA
 import type { DbSession, Project } from '../../../database';
 import { isFolderTrusted } from '../../../orchestrator/permissionRules';
 import { getHalvoranSubdirectory } from '../../../utils/halvoranDirectory';
+import { OWNER_ONLY_FOLDER } from '../../../utils/ownerOnly';
 import type { ConfigManager } from '../../configManager';
 import { isModelUsable } from '../../modelAvailabilityService';
 import { isTrustedInClaude } from '../../projectTrust';
@@ -114,7 +115,7 @@ export class AgentSettings {
     const projectPath = project === undefined ? worktreePath : sessions.getProjectById(project)?.path;
     if (isFolderTrusted(worktreePath) || isTrustedInClaude(projectPath ?? worktreePath)) return undefined;
     const folder = join(agentConfigFolder(), String(project ?? 'none'));
-    mkdirSync(folder, { recursive: true });
+    mkdirSync(folder, OWNER_ONLY_FOLDER);
     return folder;
   }
 

@@ -4,6 +4,7 @@ import { HALVORAN_MCP_SERVER_NAME } from '../../../../../../shared/agents/agentT
 import type { LoggerLike } from '../../../../../../shared/types/seams';
 import { ORCH_TOKEN_ENV_VAR } from '../../../../orchestrator/orchTokenRegistry';
 import { getHalvoranSubdirectory } from '../../../../utils/halvoranDirectory';
+import { OWNER_ONLY_FOLDER } from '../../../../utils/ownerOnly';
 import { resolveWithinRoot } from '../../../../utils/resolveWithinRoot';
 import { findScriptRuntimeExecutable, runAsScriptRuntimeGuardEnv } from '../../../../utils/scriptRuntime';
 import { writeOwnFile } from '../../../../utils/writeOwnFile';
@@ -46,7 +47,7 @@ export class InteractiveMcpEnabler {
     };
     const mcpServers = { [HALVORAN_MCP_SERVER_NAME]: halvoranMcpServer({ interpreter, script, env }) };
     const path = this.configPath(place);
-    mkdirSync(dirname(path), { recursive: true });
+    mkdirSync(dirname(path), OWNER_ONLY_FOLDER);
     writeOwnFile(path, JSON.stringify({ mcpServers }, null, 2));
     return path;
   }
