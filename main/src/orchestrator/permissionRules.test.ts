@@ -95,6 +95,8 @@ describe('a rule that asks or denies outranks one that allows', () => {
   test.each([
     'git ${x}push',
     '$x',
+    "a['$(git push)']=1",
+    "PS4='$(git push)'; set -x; ls",
     'eval "git $x"',
     'source /dev/stdin <<< "git push"',
     'git {push,origin}',

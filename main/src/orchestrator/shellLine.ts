@@ -130,13 +130,15 @@ class ShellReader {
         const isAssignment = ASSIGNMENT.test(written);
         if (UNREADABLE_KEYWORDS.has(written)) throw new Unreadable();
         if (isAssignment && this.line[this.at] === '(') throw new Unreadable(); // a list
+        // `PS4='$(rm x)'; set -x` runs it, and so do others.
+        if (isAssignment && holdsCommand(word.written)) throw new Unreadable();
         if (isAssignment || LEADING_KEYWORDS.has(written)) {
           command.isPlain = false;
           start = this.at;
           continue;
         }
       }
-      words.push(word);
+      words.push({ text: word.text, rest: word.rest });
       // Zsh needs nothing between these and the next command.
       if (written === '}' || (written === ']]' && words[0]?.text === '[[')) {
         command.isPlain = false;
@@ -162,7 +164,8 @@ class ShellReader {
   private readRedirection(operator: string): ShellRedirection {
     this.skipBlanks();
     const start = this.at;
-    const target = this.readWord();
+    const { text, rest } = this.readWord();
+    const target = { text, rest };
     // `>&-rm x` closes the stream and runs `rm`.
     if (operator.endsWith('&') && /^-./.test(target.text)) throw new Unreadable();
     if (operator === '<<' || operator === '<<-') {
@@ -173,7 +176,7 @@ class ShellReader {
     return { operator, target };
   }
 
-  private readWord(): ShellWord {
+  private readWord(): WordDraft {
     const start = this.at;
     const word = emptyWord();
     for (;;) {
@@ -199,6 +202,7 @@ class ShellReader {
       else if (next === '`') this.readBackticks(word);
       else if (next === '*' || next === '?' || next === '[') {
         if (word.rest === 'nothing') word.rest = 'files';
+        word.written += next;
         this.at++;
       } else if (next === '{') {
         const mayBeBlock = this.at === start && !this.line.startsWith('{}', this.at);
@@ -217,8 +221,7 @@ class ShellReader {
     if (this.at === start) throw new Unreadable();
     if (hasCommandInIndex(word.written)) throw new Unreadable();
     const written = this.line.slice(start, this.at);
-    if (['[', '[[', '{'].includes(written)) return { text: written, rest: 'nothing' };
-    return { text: word.text, rest: word.rest };
+    return ['[', '[[', '{'].includes(written) ? { text: written, rest: 'nothing', written } : word;
   }
 
   /** Where quotes of the other kind mean nothing: up to `end`, or to the end of a here-document. */
@@ -345,5 +348,10 @@ function append(word: WordDraft, text: string): void {
 /** Many commands evaluate the index of a list, also when it was quoted: `test -v 'a[$(rm x)]'`. */
 function hasCommandInIndex(text: string): boolean {
   const index = text.search(/\w\[/);
-  return index >= 0 && /\$\(|`/.test(text.slice(index));
+  return index >= 0 && holdsCommand(text.slice(index));
+}
+
+/** As a text, which some commands would evaluate. */
+function holdsCommand(text: string): boolean {
+  return /\$\(|`/.test(text);
 }
