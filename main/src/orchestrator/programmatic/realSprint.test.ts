@@ -1,0 +1,169 @@
+import { mkdir } from 'node:fs/promises';
+import { expect, test } from 'vitest';
+import type { WorkflowRunRow } from '../../../../shared/types/workflowRows';
+import { claudeLane } from '../../../../test/agents/claudeLane';
+import { agentStep, lanesStep, workflowOf } from '../../../../test/builders/scriptedWalk';
+import { answersToolCall, type Scenario } from '../../../../test/model/scriptedModel';
+import { ensureGitExcludeEntries } from '../../services/git/gitExclude';
+import { SubstrateDispatchFacade } from '../../services/substrateDispatchFacade';
+import { runGitAsync, runGitExit } from '../../utils/commandRunner';
+import { SprintLaneStore } from '../sprintLaneStore';
+import { TaskChangeRouter } from '../taskChangeRouter';
+import { selectRun } from '../workflowStore';
+import { createLaneProbes } from './commitIntegrity';
+import type { ProgrammaticRunContext } from './controllerTypes';
+import { DefaultProgrammaticRunner } from './defaultProgrammaticRunner';
+import type { SystemicPauseRequest } from './gateTypes';
+import { LaneBuildSlots, verifyLaneBuildSlotsIgnored } from './laneBuildSlots';
+import { createSprintFanOutDriver } from './sprintFanOutDriver';
+
+const definition = workflowOf(
+  agentStep('analyze-dependencies'),
+  lanesStep([
+    { id: 'implement', agent: 'implement', loopback: 'implement' },
+    { id: 'code-review', agent: 'code-review', loopback: 'implement' },
+  ]),
+  agentStep('sprint-verify'),
+);
+
+/** A sprint on three tasks in a real worktree, with the real agent and everything that stands between them. */
+async function sprintWith(scenario: Scenario) {
+  const lane = await claudeLane(scenario);
+  const { db, logger } = lane;
+  const worktreePath = lane.session.worktree_path!;
+  const git = (...args: string[]) => runGitAsync(worktreePath, args);
+  await git('init', '--quiet');
+  // The agents have none of the user's settings.
+  await git('config', 'user.name', 'An agent');
+  await git('config', 'user.email', 'agent@localhost');
+  await git('commit', '--quiet', '--allow-empty', '--message', 'Begin');
+  db.exec(`UPDATE sessions SET permission_mode = 'ignore'`); // nobody is asked about tool calls
+  const facade = new SubstrateDispatchFacade({
+    managers: [{ lane: 'claude-sdk', manager: lane.manager }],
+    registry: { getRunById: (id) => selectRun(db, id) },
+    logger,
+  });
+  const lanes = new SprintLaneStore(db, { logger });
+  const backlog = TaskChangeRouter.initialize(db, { logger });
+  const taskIds: string[] = [];
+  for (const title of ['one', 'two', 'three']) {
+    const change = { actor: 'user', entityType: 'task', title } as const;
+    taskIds.push((await backlog.applyChange(lane.project.id, change)).taskId);
+  }
+  const { batchId } = lanes.createForRun(lane.project.id, 'sdk', taskIds);
+  const runId = lane.addRun();
+  db.prepare(`UPDATE workflow_runs SET batch_id = ?, execution_model = 'programmatic' WHERE id = ?`).run(
+    batchId,
+    runId,
+  );
+
+  const pauses: SystemicPauseRequest[] = [];
+  const runner = new DefaultProgrammaticRunner({
+    ...{ db, logger, spawner: facade },
+    reporter: { report: () => {} },
+    gate: { resolve: async () => 'reject' },
+    systemicGate: { awaitClear: async (request) => (pauses.push(request), 'retry') },
+    fanOutDriverFactory: (sprint) => ({
+      ...createSprintFanOutDriver({ db, lanes, logger }, sprint.batchId),
+      ...createLaneProbes(sprint.worktreePath, () => []),
+    }),
+    createLaneBuildSlots: (path) =>
+      new LaneBuildSlots(path, {
+        ensureExcluded: async (directory, lines) =>
+          (await ensureGitExcludeEntries(directory, lines, { logger, label: '[test]' })) !== null,
+        verifyIgnored: (directory, root) =>
+          verifyLaneBuildSlotsIgnored(directory, root, (args) => runGitExit(directory, args)),
+        mkdirp: (directory) => mkdir(directory, { recursive: true }),
+      }),
+  });
+  const specJson = JSON.stringify(definition);
+  db.prepare(`UPDATE workflows SET spec_json = ? WHERE name = 'flow'`).run(specJson);
+  const run = (signal = new AbortController().signal) =>
+    runner.run({
+      ...{ runId, panelId: runId, sessionId: runId, worktreePath, signal },
+      run: selectRun(db, runId) as WorkflowRunRow,
+      workflow: { name: 'flow', spec_json: specJson } as ProgrammaticRunContext['workflow'],
+      agentPermissionMode: 'auto',
+      injectEvent: () => {},
+    });
+  return { lane, facade, lanes, batchId, runId, taskIds, pauses, git, run };
+}
+
+const stepOf = (text: string) => /\(id: `([\w-]+)`\)/.exec(text)?.[1];
+/** Agents also read the names of the other tasks' files. */
+const taskOf = (text: string) => /\(`(tsk_\w+)`\)/.exec(text)?.[1];
+
+test('three real agents build side by side, wait out a limit together and are reviewed', {
+  timeout: 120_000,
+}, async () => {
+  let taskIds: string[] = [];
+  let refusals = 0;
+  const reviews = new Map<string, number>();
+  const sprint = await sprintWith((request) => {
+    const text = JSON.stringify(request.body.messages);
+    const taskId = taskOf(text);
+    const step = stepOf(text);
+    if (step === 'implement' && taskId && refusals < 3) {
+      refusals += 1;
+      const message = 'Claude AI usage limit reached|1751234567';
+      return {
+        error: { status: 429, type: 'rate_limit_error', message, headers: { 'x-should-retry': 'false' } },
+      };
+    }
+    if (step === 'implement' && taskId && !answersToolCall(request)) {
+      const file = `${taskId}.txt`;
+      const commit = `git add ${file} && git commit -qm ${taskId} -- ${file}`; // siblings may hold git's lock
+      const command = `echo x >> ${file}; touch $HALVORAN_LANE_SCRATCH_DIR/a.o; until ${commit}; do sleep 0.1; done`;
+      return [{ type: 'tool', name: 'Bash', input: { command, description: 'work' } }];
+    }
+    if (step === 'code-review' && taskId) {
+      const round = (reviews.get(taskId) ?? 0) + 1;
+      reviews.set(taskId, round);
+      const isSentBack = taskId === taskIds[0] && round === 1;
+      return isSentBack ? '## Blocking\n\n- `a:1`: too short\n\nREVIEW: BLOCKING' : 'REVIEW: CLEAN';
+    }
+    return 'done';
+  });
+  ({ taskIds } = sprint);
+  await sprint.run();
+
+  expect(sprint.pauses).toHaveLength(1);
+  expect(sprint.pauses[0]).toMatchObject({ info: { fanOut: true, blockedProvider: 'claude' } });
+  const states = taskIds.map((taskId) => sprint.lanes.readLane(sprint.batchId, taskId));
+  expect(states).toMatchObject([
+    { status: 'integrated', attempts: 2 },
+    { status: 'integrated', attempts: 0 },
+    { status: 'integrated', attempts: 0 },
+  ]);
+  expect(await sprint.git('status', '--porcelain')).toBe('');
+  const commits = (await sprint.git('log', '--format=%s')).trim().split('\n');
+  expect(commits.toSorted()).toEqual(['Begin', ...taskIds, taskIds[0]!].toSorted());
+  const told = sprint.lane.model.requests.map(({ body }) => JSON.stringify(body.messages));
+  expect(
+    told.filter((text) => stepOf(text) === 'implement' && text.includes('`a:1`: too short')),
+  ).not.toEqual([]);
+  expect(told.some((text) => stepOf(text) === 'sprint-verify')).toBe(true);
+});
+
+test('canceling ends all agents, and no task fails because of it', { timeout: 120_000 }, async () => {
+  const cancel = new AbortController();
+  const busy = new Set<string>();
+  const sprint = await sprintWith(({ body }) => {
+    const text = JSON.stringify(body.messages);
+    const taskId = taskOf(text);
+    if (!taskId) return 'done';
+    busy.add(taskId);
+    if (busy.size === 3) {
+      cancel.abort();
+      void sprint.facade.abort(sprint.runId);
+    }
+    return { delayMs: 60_000 };
+  });
+  await sprint.run(cancel.signal);
+  expect(sprint.facade.listLiveSpawnKeys(sprint.runId)).toEqual([]);
+  expect(sprint.lanes.listLanes(sprint.batchId).map(({ status }) => status)).toEqual([
+    'running',
+    'running',
+    'running',
+  ]);
+});
