@@ -2,6 +2,7 @@ import { HALVORAN_MCP_SERVER_NAME as OWN_SERVER } from '../../../shared/agents/a
 import type { ToolCall } from '../../../shared/types/unifiedMessage';
 import { isRecord } from '../../../shared/utils/isRecord';
 import { capitalised, nameInPath } from '../components/words';
+import { filesOfLinePatch } from './linePatch';
 
 /** What an agent did with one tool call, whatever the tool is called. */
 export type Deed =
@@ -30,9 +31,14 @@ const READERS: Record<string, (input: ToolInput) => Deed> = {
   read: (input) => ({ kind: 'look', files: [fileIn(input)] }),
   notebookread: (input) => ({ kind: 'look', files: [fileIn(input)] }),
   ls: (input) => ({ kind: 'look', files: [], searchedFor: textIn(input, 'path') }),
-  glob: (input) => ({ kind: 'look', files: [], searchedFor: textIn(input, 'pattern') }),
+  glob: (input) => ({
+    kind: 'look',
+    files: [],
+    searchedFor: textIn(input, 'pattern') || textIn(input, 'path'),
+  }),
   grep: (input) => ({ kind: 'look', files: [], searchedFor: textIn(input, 'pattern') }),
   websearch: (input) => ({ kind: 'look', files: [], searchedFor: textIn(input, 'query') }),
+  web_search: (input) => ({ kind: 'look', files: [], searchedFor: textIn(input, 'query') }),
   webfetch: (input) => ({ kind: 'look', files: [], page: textIn(input, 'url') }),
   bash: (input) => commandDeed(textIn(input, 'command')),
   edit: changeOf,
@@ -44,10 +50,8 @@ const READERS: Record<string, (input: ToolInput) => Deed> = {
   },
   agent: delegation,
   task: delegation,
-  askuserquestion: ({ questions }) => {
-    const [first] = Array.isArray(questions) ? questions : [];
-    return { kind: 'ask', question: isRecord(first) ? textIn(first, 'question') : 'Something' };
-  },
+  askuserquestion: question,
+  ask: question,
   ...Object.fromEntries(
     ['taskcreate', 'taskupdate', 'tasklist', 'taskget', 'todowrite', 'todo', 'toolsearch'].map((name) => [
       name,
@@ -56,8 +60,18 @@ const READERS: Record<string, (input: ToolInput) => Deed> = {
   ),
 };
 
+function question({ questions }: ToolInput): Deed {
+  const [first] = Array.isArray(questions) ? questions : [];
+  return { kind: 'ask', question: isRecord(first) ? textIn(first, 'question') : 'Something' };
+}
+
 function changeOf(input: ToolInput): Deed {
   const { edits, changes } = input;
+  const patched = filesOfLinePatch(textIn(input, 'input'));
+  if (patched.length > 0) {
+    const files = patched.map(({ path }) => nameInPath(path));
+    return { kind: 'change', files, isNew: false, ...sumOf(patched) };
+  }
   // Codex hands over patches, one for each file.
   const patches = Array.isArray(changes) ? changes.filter(isRecord) : [];
   if (patches.length > 0) {
@@ -71,8 +85,8 @@ function changeOf(input: ToolInput): Deed {
 
 /** Lines that both texts begin or end with have not changed. */
 function countReplaced(edit: ToolInput): LineCounts {
-  const before = linesOf(textIn(edit, 'old_string'));
-  const after = linesOf(textIn(edit, 'new_string') || textIn(edit, 'new_source'));
+  const before = linesOf(textIn(edit, 'old_string') || textIn(edit, 'oldText'));
+  const after = linesOf(textIn(edit, 'new_string') || textIn(edit, 'new_source') || textIn(edit, 'newText'));
   const shorter = Math.min(before.length, after.length);
   let start = 0;
   while (start < shorter && before[start] === after[start]) start++;
@@ -101,10 +115,13 @@ export function sumOf(counts: readonly LineCounts[]): LineCounts {
 }
 
 function delegation(input: ToolInput): Deed {
+  // OMP sends several off at once, and describes none of them shortly.
+  const [first] = Array.isArray(input.tasks) ? input.tasks.filter(isRecord) : [];
+  const [task = ''] = textIn(first ?? {}, 'task').split('\n', 1);
   return {
     kind: 'delegate',
-    helper: helperName(textIn(input, 'subagent_type')),
-    task: textIn(input, 'description'),
+    helper: helperName(textIn(input, 'subagent_type') || textIn(first ?? {}, 'agent')),
+    task: textIn(input, 'description') || task.replace(/^#+ /, ''),
   };
 }
 

@@ -47,6 +47,11 @@ test.each<[string, ToolCall[]]>([
     'Wrote *tea.txt* +2 −0',
     [call('Edit', { changes: [{ path: '/w/tea.txt', kind: { type: 'add' }, diff: 'green\nblack\n' }] })],
   ],
+  [
+    'Edited *a.ts* and *b.ts* +3 −4',
+    [call('edit', { input: '[src/a.ts#12AB]\nPUT 1.=3:\n+x\n+y\n[b.ts#34CD]\nCUT 2.=2\nPUT >4:\n+z' })],
+  ],
+  ['Edited *a.ts* +1 −1', [call('edit', { path: 'a.ts', edits: [{ oldText: 'x\ny', newText: 'x\nz' }] })]],
   ['Wrote *new.ts* +2 −0', [call('Write', { file_path: 'new.ts', content: 'a\nb\n' })]],
   ['Ran *pnpm db:seed*', [run('cd /w && pnpm db:seed')]],
   [

@@ -18,6 +18,18 @@ test.each([
     ['Change tea.ts?', '/shop/src/tea.ts\n− a\n− b', undefined],
   ],
   [
+    "OMP's change, with what it is for",
+    'Edit',
+    { input: '[src/tea.ts#12AB]\nPUT 1.=1:\n+b', i: 'Rename it' },
+    ['Change tea.ts?', '[src/tea.ts#12AB]\nPUT 1.=1:\n+b', 'Rename it'],
+  ],
+  [
+    "Pi's change",
+    'Edit',
+    { path: 'tea.ts', edits: [{ oldText: 'a', newText: 'b' }] },
+    ['Change tea.ts?', 'tea.ts\n− a\n+ b', undefined],
+  ],
+  [
     'a command in the order in which it runs',
     'Bash',
     { command: 'ls \u202e\u2066; rm -r src \u2069\u2066# old files: \u2069' },

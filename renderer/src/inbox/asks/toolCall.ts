@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../shared/utils/isRecord';
+import { filesOfLinePatch } from '../../chat/linePatch';
 import { withShownDirections } from '../../components/shownDirections';
 import { nameInPath } from '../../components/words';
 import { marked, patchesInWords, pathWithin, textOf } from './callText';
@@ -27,13 +28,21 @@ const READINGS: Record<string, Reading> = {
   Bash: {
     question: () => 'Run a command?',
     subject: ({ command }) => textOf(command),
-    told: ['command', 'description'],
+    told: ['command'],
   },
   Edit: {
     question: (input) => `Change ${fileName(input)}?`,
     subject: ({ file_path, changes, ...input }) =>
       changes ? patchesInWords(changes) : `${textOf(file_path)}\n${changedLines(input)}`,
     told: ['file_path', 'old_string', 'new_string', 'changes'],
+  },
+  LinePatch: {
+    question: ({ input }) => {
+      const files = filesOfLinePatch(textOf(input)).map(({ path }) => nameInPath(path));
+      return `Change ${files.join(' and ') || 'a file'}?`;
+    },
+    subject: ({ input }) => textOf(input),
+    told: ['input'],
   },
   MultiEdit: {
     question: (input) => `Change ${fileName(input)}?`,
@@ -72,20 +81,40 @@ const READINGS: Record<string, Reading> = {
 export function toolCallInWords(toolName: string, given: ToolInput, folder?: string): ToolCallInWords {
   const asked = codexRequestInWords(given, folder);
   if (asked) return { ...asked, subject: withShownDirections(asked.subject) };
-  const input = folder ? fromWithin(folder, given) : given;
-  const { question, subject, told } = READINGS[toolName] ?? {
-    question: () => questionAbout(toolName),
-    subject: () => '',
-    told: [],
-  };
+  const familiar = Object.hasOwn(READINGS, toolName) ? inFamiliarFields(given) : given;
+  const input = folder ? fromWithin(folder, familiar) : familiar;
+  const reading = READINGS[readingOf(toolName, input)];
+  const told = reading ? [...reading.told, 'description'] : [];
   const rest = Object.entries(input)
     .filter(([name, value]) => !told.includes(name) && value !== false && value !== null)
     .map(([name, value]) => `${name}: ${textOf(value)}`);
   const { description } = input;
   return {
-    question: question(input),
-    ...(told.includes('description') && typeof description === 'string' && { about: description }),
-    subject: withShownDirections([subject(input), ...rest].filter(Boolean).join('\n')),
+    question: reading?.question(input) ?? questionAbout(toolName),
+    ...(reading && typeof description === 'string' && { about: description }),
+    subject: withShownDirections([reading?.subject(input), ...rest].filter(Boolean).join('\n')),
+  };
+}
+
+const readingOf = (toolName: string, input: ToolInput): string => {
+  if (toolName !== 'Edit') return toolName;
+  if (Array.isArray(input.edits)) return 'MultiEdit';
+  return typeof input.input === 'string' ? 'LinePatch' : toolName;
+};
+
+/** OMP and Pi have names of their own for the same things. OMP says in `i` what it is up to. */
+function inFamiliarFields({ i, path, oldText, newText, edits, ...input }: ToolInput): ToolInput {
+  return {
+    ...input,
+    ...(path !== undefined && { file_path: path }),
+    ...(oldText !== undefined && { old_string: oldText }),
+    ...(newText !== undefined && { new_string: newText }),
+    ...(i !== undefined && { description: i }),
+    ...(edits !== undefined && {
+      edits: Array.isArray(edits)
+        ? edits.map((edit) => (isRecord(edit) ? inFamiliarFields(edit) : edit))
+        : edits,
+    }),
   };
 }
 
