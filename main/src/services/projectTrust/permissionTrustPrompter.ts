@@ -3,7 +3,7 @@ import type { Project } from '../../database';
 import { projectSettingsContainAllowRules } from '../../orchestrator/permissionRules';
 import type { Desktop, ShellWindow } from '../../shell';
 import { namesOwnPrograms } from '../git/ownPrograms';
-import { bringsAgentSettings, isTrustedInClaude } from './projectTrust';
+import { bringsAgentSettings, bringsSettingsOfOthers, isTrustedInClaude } from './projectTrust';
 
 const [DECLINE, TRUST] = [0, 1];
 
@@ -57,6 +57,7 @@ export class PermissionTrustPrompter {
 
 function needsTrust(projectPath: string): boolean {
   if (projectSettingsContainAllowRules(projectPath) || namesOwnPrograms(projectPath)) return true;
+  if (bringsSettingsOfOthers(projectPath)) return true;
   return bringsAgentSettings(projectPath) && !isTrustedInClaude(projectPath);
 }
 

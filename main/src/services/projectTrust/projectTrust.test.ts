@@ -1,9 +1,15 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { setAgentProviderAccessResolver } from '../../../../shared/agents';
 import { migratedDatabaseService, projectWithSession, temporaryFolder } from '../../../../test/builders';
-import { bringsAgentSettings, isInTrustedProject, isTrustedInClaude } from './projectTrust';
+import {
+  bringsAgentSettings,
+  bringsSettingsOfOthers,
+  isInTrustedProject,
+  isTrustedInClaude,
+} from './projectTrust';
 
 test('the rules in a folder count when the user trusts the project it belongs to', () => {
   const records = migratedDatabaseService();
@@ -48,4 +54,15 @@ test.each([
   mkdirSync(dirname(join(repository, file)), { recursive: true });
   writeFileSync(join(repository, file), text);
   expect(bringsAgentSettings(repository)).toBe(isAsked);
+});
+
+test('what a repository brings for Codex is asked about as long as Codex may work', () => {
+  const repository = temporaryFolder();
+  expect(bringsSettingsOfOthers(repository)).toBe(false);
+  mkdirSync(join(repository, '.codex'));
+  writeFileSync(join(repository, '.codex/config.toml'), '');
+  expect(bringsSettingsOfOthers(repository)).toBe(true);
+  setAgentProviderAccessResolver((provider) => provider !== 'codex');
+  onTestFinished(() => setAgentProviderAccessResolver(null));
+  expect(bringsSettingsOfOthers(repository)).toBe(false);
 });

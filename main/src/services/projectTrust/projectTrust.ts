@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { AGENT_PROVIDERS, type AgentProvider, isAgentProviderAllowed } from '../../../../shared/agents';
 import { isRecord } from '../../../../shared/utils/isRecord';
 import type { DatabaseService, Project } from '../../database';
 import { isWithin } from '../../utils/isWithin';
@@ -57,6 +58,18 @@ export function bringsAgentSettings(projectPath: string): boolean {
     AGENT_FOLDERS.some((folder) =>
       namesIn(join(ofClaude, folder)).some((name) => !name.startsWith('halvoran-')),
     )
+  );
+}
+
+/** Where the other agents look for settings of a repository. Each can name programs that are started with them. */
+const FOLDERS_OF: Partial<Record<AgentProvider, readonly string[]>> = { codex: ['.codex'] };
+
+/** Whether a repository brings settings for one of them that the user lets work. */
+export function bringsSettingsOfOthers(projectPath: string): boolean {
+  return AGENT_PROVIDERS.some(
+    (provider) =>
+      isAgentProviderAllowed(provider) &&
+      FOLDERS_OF[provider]?.some((folder) => namesIn(join(projectPath, folder)).length > 0),
   );
 }
 
