@@ -1,4 +1,5 @@
 import { isRecord } from '../../../shared/utils/isRecord';
+import { requireCodex } from '../ipc/providers';
 import type { AppServices } from '../ipc/services';
 import { setRelayDeps } from '../orchestrator/rpc/routers/runs';
 import type { ClaudeAgentAccess } from '../services/claudeAccount';
@@ -53,7 +54,12 @@ function openUsageMeters(services: AppServices, claude: ClaudeAgentAccess): Prov
     if (isRecord(data) && data['type'] === 'rate_limit_event')
       store.recordClaudeRateLimit(data['rate_limit_info']);
   });
-  const poller = new ProviderUsagePoller({ store, askClaude: () => askClaudeUsage(claude), logger });
+  const poller = new ProviderUsagePoller({
+    store,
+    askClaude: () => askClaudeUsage(claude),
+    askCodex: async () => requireCodex(services).readRateLimits(),
+    logger,
+  });
   rpcContext.providerUsage = {
     get: () => store.getState(),
     refresh: () => poller.refresh(),

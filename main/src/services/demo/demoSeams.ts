@@ -16,6 +16,7 @@ const codexSdkDemoSeams: Omit<CodexSdkManagerLike, 'abortInFlightTurn'> = {
   setApprovalRouterProvider: dropped,
   getCodexModelCatalog: () => demoSeamUnavailable('getCodexModelCatalog'),
   detectChatGptAccount: () => demoSeamUnavailable('detectChatGptAccount'),
+  readRateLimits: () => demoSeamUnavailable('readRateLimits'),
 };
 
 /**

@@ -43,6 +43,7 @@ export interface CodexSdkManagerLike {
   setQuestionRouterProvider(provider: QuestionRouterProvider): void;
   getCodexModelCatalog(): Promise<ModelCatalog>;
   detectChatGptAccount(): Promise<ToolDetection>;
+  readRateLimits(): Promise<unknown>;
   abortInFlightTurn(identity: string): Promise<void>;
 }
 
@@ -101,6 +102,7 @@ export const isCodexSdkManagerLike = offering<CodexSdkManagerLike>({
   setQuestionRouterProvider: true,
   getCodexModelCatalog: true,
   detectChatGptAccount: true,
+  readRateLimits: true,
   abortInFlightTurn: true,
 });
 
