@@ -50,6 +50,7 @@ export function agentStreamEventToClaudeStreamEvent(
         num_turns: event.num_turns,
         result: event.result,
         usage: event.usage,
+        context: event.context,
         total_cost_usd: event.total_cost_usd,
         session_id: event.external_session_id,
       });

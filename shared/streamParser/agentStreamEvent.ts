@@ -92,6 +92,8 @@ export interface AgentResultEvent extends Source {
   /** The answer, or what went wrong. */
   result?: string;
   usage?: AgentTokenUsage;
+  /** Tokens that the model was last sent, and how many it can take. */
+  context?: { used: number; window: number };
   /** Dollars; whoever knows the cost sets both. */
   cost_usd?: number;
   total_cost_usd?: number;

@@ -19,6 +19,7 @@ export function describeContextUsage(outputs: readonly SessionOutputRecord[]): s
 
 /** What the model was last sent. The counts of a result do not say it: they add up all that a turn has sent. */
 function promptTokens(message: unknown): number | undefined {
+  if (isJSONMessage(message, 'result')) return toldContext(message)?.used;
   if (!isJSONMessage(message, 'assistant') || message.parent_tool_use_id) return undefined; // a sub-agent's own
   const usage = isRecord(message.message) && message.message.usage;
   if (!isRecord(usage)) return undefined;
@@ -27,7 +28,16 @@ function promptTokens(message: unknown): number | undefined {
 }
 
 function contextWindow(message: unknown): number | null | undefined {
-  if (isJSONMessage(message, 'result')) return primaryModelContextWindow(message.modelUsage);
+  if (isJSONMessage(message, 'result')) {
+    return toldContext(message)?.window ?? primaryModelContextWindow(message.modelUsage);
+  }
   if (!isJSONMessage(message, 'system', 'init')) return undefined;
   return typeof message.context_window === 'number' ? message.context_window : undefined;
+}
+
+/** Some agents say both with the end of a turn. */
+function toldContext({ context }: Record<string, unknown>): { used: number; window: number } | undefined {
+  if (!isRecord(context)) return undefined;
+  const { used, window } = context;
+  return typeof used === 'number' && typeof window === 'number' ? { used, window } : undefined;
 }

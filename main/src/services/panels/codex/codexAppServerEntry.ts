@@ -38,6 +38,7 @@ export interface EntryOptions {
   clientVersion: string;
   /** Absent when no run stands behind the process. */
   notifications?: CodexRawNotificationSink;
+  onBackgroundWork: (isAtWork: boolean) => void;
   /** It has failed between two turns. */
   onIdleFailure: (entry: CodexAppServerEntry) => void;
   logger: LoggerLike;
@@ -48,13 +49,14 @@ export class CodexAppServerEntry implements WarmChild {
   readonly identity: ChildIdentity;
   readonly fingerprint: string;
   readonly session: CodexAppServerTurnSession;
-  turn: BoundTurn | null = null;
   /** How Codex names itself, with its version. */
   userAgent = '';
   private readonly client: CodexAppServerClient;
   private readonly secrets = new SecretAnswers();
   /** Its own thread, and those of the agents that it has sent off. They may outlast a turn. */
   private readonly threadsAtWork = new Set<string>();
+  private turn: BoundTurn | null = null;
+  private isKnownAtWork = false;
 
   constructor(private readonly options: EntryOptions) {
     this.identity = options.identity;
@@ -84,6 +86,16 @@ export class CodexAppServerEntry implements WarmChild {
 
   get isAtWork(): boolean {
     return this.turn !== null || this.threadsAtWork.size > 0;
+  }
+
+  /** From now on the turn hears everything that the process says. */
+  bind(turn: BoundTurn): void {
+    this.turn = turn;
+  }
+
+  release(): void {
+    this.turn = null;
+    this.tellBackgroundWork();
   }
 
   /** Resolves once Codex is there and somebody is signed in. */
@@ -121,6 +133,8 @@ export class CodexAppServerEntry implements WarmChild {
       );
     }
     await this.client.stop();
+    this.threadsAtWork.clear();
+    this.tellBackgroundWork();
     await endStrays({ spawnKey: this.identity.spawnKey });
   }
 
@@ -159,6 +173,15 @@ export class CodexAppServerEntry implements WarmChild {
     const changed = method === 'thread/status/changed' ? threadStatus.safeParse(params).data : undefined;
     if (changed?.status.type === 'active') this.threadsAtWork.add(changed.threadId);
     else if (changed) this.threadsAtWork.delete(changed.threadId);
+    this.tellBackgroundWork();
+  }
+
+  /** Agents that were sent off go on after the turn. */
+  private tellBackgroundWork(): void {
+    const isAtWork = this.turn === null && this.threadsAtWork.size > 0;
+    if (isAtWork === this.isKnownAtWork) return;
+    this.isKnownAtWork = isAtWork;
+    this.options.onBackgroundWork(isAtWork);
   }
 
   /**

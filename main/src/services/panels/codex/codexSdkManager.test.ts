@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -36,6 +37,7 @@ test('a conversation stays in one process while that still fits, and outlives it
   const codex = await codexLane(() => 'Noted.');
   expect(await codex.chat('My cat is Tom')).toEqual({ resultText: 'Noted.' });
   const [first] = pids(codex);
+  expect(results(codex)).toMatchObject([{ context: { used: 10, window: expect.any(Number) } }]);
   await codex.chat('And my dog is Rex');
   expect(pids(codex)).toEqual([first]);
   expect(codex.manager.isPanelRunning('panel')).toBe(false);
@@ -62,6 +64,7 @@ test('people decide about commands and patches, and answer questions', async () 
     escalated('echo made > made.txt'),
     escalated('echo made > made.txt'),
     command(PATCH),
+    escalated('git add tea.txt && git commit -m Tea'),
     [{ type: 'tool', name: 'request_user_input', input: { questions: [QUESTION] } }],
   ];
   // The reason of a refusal follows what came of the call.
@@ -97,6 +100,12 @@ test('people decide about commands and patches, and answer questions', async () 
   await approvals.respond(id, { behavior: 'allow' });
   await patched;
   expect(readFileSync(tea, 'utf8')).toBe('green\n');
+
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: worktree, encoding: 'utf8' });
+  git('config', 'user.email', 'codex@example.com');
+  git('config', 'user.name', 'Codex');
+  await codex.chat('Keep it', { agentPermissionMode: 'auto' }); // which asks nobody
+  expect(git('log', '-1', '--format=%s')).toBe('Tea\n');
 
   const answered = codex.chat('Ask me');
   const questions = QuestionRouter.getInstance();

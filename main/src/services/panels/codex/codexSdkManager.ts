@@ -98,6 +98,10 @@ export class CodexSdkManager
       },
       clientVersion: this.clientVersion,
       notifications: options.isolation ? undefined : new CodexRawNotificationSink(this.db, this.log),
+      onBackgroundWork: (isAtWork) => {
+        const { panelId, sessionId } = identity;
+        this.tell('background-work', { panelId, sessionId, isAtWork });
+      },
       onIdleFailure: (entry) => this.children.endSoon(entry),
       logger: this.log,
     });
@@ -115,7 +119,6 @@ export class CodexSdkManager
       db: this.db,
       approvalRouter: this.approvalRouter(),
       questionRouter: this.requireQuestionRouter(),
-      isAllowedUnasked: undefined,
       onOutput,
       logger: this.log,
     });

@@ -1,4 +1,5 @@
 import {
+  type AgentResultEvent,
   type AgentStreamEvent,
   agentStreamEventToClaudeStreamEvent,
   EventRouter,
@@ -7,9 +8,12 @@ import {
 } from '../../../../../shared/streamParser';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
 import { AgentInvocationStore } from '../../../orchestrator/agentInvocationStore';
+import { isLocalOnlyGitWriteCommand, runsOwnHooks } from '../../../orchestrator/inbox/localGitCommands';
+import { isToolAllowed, loadMergedPermissionRules } from '../../../orchestrator/permissionRules';
 import { errorMessage } from '../../../utils/errorMessage';
 import { displayAgentModelSelection } from '../agentModelContext';
 import type { AgentEventsSink, CliSpawnOutcome } from '../cli/AbstractCliManager';
+import { speakerOf } from '../cli/turnLaneManager';
 import {
   type ApprovalBridgeOptions,
   CODEX_APP_SERVER_APPROVAL_SOURCE,
@@ -22,6 +26,7 @@ import {
   projectLiveText,
   projectTurnSessionEvent,
 } from './appServer/eventProjector';
+import type { ThreadTokenUsageUpdated } from './appServer/protocol';
 import { CodexAppServerQuestionBridge, type QuestionBridgeOptions } from './appServer/questionBridge';
 import type { ServerRequest } from './appServer/serverRequests';
 import type { TurnSessionEvent } from './appServer/turnSession';
@@ -37,7 +42,6 @@ export interface CodexTurnDeps {
   db: DatabaseLike;
   approvalRouter: ApprovalBridgeOptions['approvalRouter'];
   questionRouter: QuestionBridgeOptions['questionRouter'];
-  isAllowedUnasked: ApprovalBridgeOptions['isAllowedUnasked'];
   /** Hears everything that the turn puts out. */
   onOutput: (data: unknown) => void;
   logger: LoggerLike;
@@ -56,6 +60,7 @@ export class CodexTurn implements BoundTurn {
   private readonly sink: AgentEventsSink;
   private readonly approvals: CodexAppServerApprovalBridge;
   private readonly questions: CodexAppServerQuestionBridge;
+  private context: AgentResultEvent['context'];
   private answerText: string | null = null;
   private hasResult = false;
   private isStopped = false;
@@ -71,14 +76,14 @@ export class CodexTurn implements BoundTurn {
     private readonly entry: CodexAppServerEntry,
     private readonly deps: CodexTurnDeps,
   ) {
-    const { db, logger, approvalRouter, questionRouter, isAllowedUnasked } = deps;
+    const { db, logger, approvalRouter, questionRouter } = deps;
     const { runId, spawnKey } = spawn.identity;
     const onError = (message: string) => logger.warn(`[CodexSdkManager] ${message}`);
     const common = { runId, source: `${CODEX_APP_SERVER_APPROVAL_SOURCE}:${spawnKey}`, onError };
     this.approvals = new CodexAppServerApprovalBridge({
       ...common,
       approvalRouter,
-      isAllowedUnasked,
+      isAllowedUnasked: (command, cwd) => isOwnGitWrite(spawn, command, cwd),
       tellReason: (reason) => entry.session.steerTurn(reason),
     });
     this.questions = new CodexAppServerQuestionBridge({ ...common, questionRouter });
@@ -92,7 +97,7 @@ export class CodexTurn implements BoundTurn {
   async run(): Promise<CliSpawnOutcome | void> {
     const { runId } = this.spawn.identity;
     this.sink.attachToRouter(this.router, runId);
-    this.entry.turn = this;
+    this.entry.bind(this);
     if (!this.isStopped) {
       this.announce();
       this.converse().catch(this.reject);
@@ -103,7 +108,7 @@ export class CodexTurn implements BoundTurn {
       if (!this.hasResult) this.emitFailure(errorMessage(error));
       throw error;
     } finally {
-      this.entry.turn = null;
+      this.entry.release();
       this.approvals.teardown();
       this.questions.teardown({ preserveGates: !this.isStopped });
       this.sink.dispose(runId);
@@ -118,7 +123,7 @@ export class CodexTurn implements BoundTurn {
 
   follow(event: TurnSessionEvent): void {
     if (this.isStopped) return;
-    if (event.type === 'thread.tokenUsage.updated') this.usage.add(event.tokenUsage.last);
+    if (event.type === 'thread.tokenUsage.updated') this.countTokens(event.tokenUsage);
     if (event.type === 'item.started' || event.type === 'item.completed') this.followItem(event);
     const live = projectLiveText(event);
     if (live) this.deps.onOutput(live);
@@ -126,6 +131,7 @@ export class CodexTurn implements BoundTurn {
       model: this.model,
       durationMs: Date.now() - this.startedAtMs,
       usage: this.usage.snapshot(),
+      context: this.context,
     };
     for (const projected of projectTurnSessionEvent(event, context)) {
       // A fault that ends the turn is told again by the end itself.
@@ -196,6 +202,11 @@ export class CodexTurn implements BoundTurn {
     }
   }
 
+  private countTokens({ last, modelContextWindow }: ThreadTokenUsageUpdated['tokenUsage']): void {
+    this.usage.add(last);
+    if (modelContextWindow) this.context = { used: last.inputTokens, window: modelContextWindow };
+  }
+
   private isHidden(event: TurnSessionEvent): boolean {
     if (!this.spawn.options.hidePromptFromTranscript) return false;
     return event.type === 'item.completed' && event.item.type === 'userMessage';
@@ -210,9 +221,12 @@ export class CodexTurn implements BoundTurn {
 
   /** Stored first, then told. */
   private emit(event: AgentStreamEvent): void {
+    const { identity, options } = this.spawn;
     if (event.type === 'agent_result') this.hasResult = true;
-    this.router.emitForRun(this.spawn.identity.runId, event);
-    if (event.type !== 'agent_unknown') this.deps.onOutput(agentStreamEventToClaudeStreamEvent(event));
+    const speaker = speakerOf(identity, options);
+    this.router.emitForRun(identity.runId, { ...event, ...speaker });
+    if (event.type === 'agent_unknown') return;
+    this.deps.onOutput({ ...agentStreamEventToClaudeStreamEvent(event), ...speaker });
   }
 
   private get model(): string {
@@ -254,4 +268,15 @@ export class CodexTurn implements BoundTurn {
         ),
     };
   }
+}
+
+/**
+ * In the sandbox Codex cannot write to `.git`, so it asks for each commit. In the mode in which agents decide by
+ * themselves nobody needs to be asked about these, unless a rule of the user says otherwise.
+ */
+async function isOwnGitWrite({ identity, mode }: CodexSpawn, command: string, cwd: string): Promise<boolean> {
+  const { worktreePath } = identity;
+  if (mode !== 'auto' || cwd !== worktreePath || !isLocalOnlyGitWriteCommand(command)) return false;
+  const rules = { ...loadMergedPermissionRules(worktreePath), allow: ['Bash'] };
+  return isToolAllowed('Bash', { command }, rules) && !(await runsOwnHooks(worktreePath));
 }

@@ -21,7 +21,7 @@ export interface ApprovalBridgeOptions {
   /** Names the agent, so that its end settles only what it has asked. */
   source: string;
   /** Lets a command through that nobody needs to be asked about. */
-  isAllowedUnasked?: (command: string) => boolean;
+  isAllowedUnasked?: (command: string, cwd: string) => Promise<boolean>;
   /** Codex has no place for the reason of a refusal, so it is told apart from it. */
   tellReason: (reason: string) => Promise<void>;
   onError: (message: string) => void;
@@ -49,9 +49,10 @@ export class CodexAppServerApprovalBridge {
     const { runId, approvalRouter, source, tellReason, onError } = this.options;
     const isForm = request.method === 'mcpServer/elicitation/request' && !isMcpToolCallApproval(request);
     if (this.isDisposed || isForm) return cancelServerRequest(request);
-    if (this.isAllowedUnasked(request)) return request.respond(answerTo(request, true));
     this.pending.add(request);
     try {
+      if (await this.isAllowedUnasked(request)) return request.respond(answerTo(request, true));
+      if (this.isDisposed) return; // the turn has ended meanwhile
       const toolName = approvalRequestToolName(request);
       const { behavior, message } = await approvalRouter.requestApproval(
         runId,
@@ -89,12 +90,13 @@ export class CodexAppServerApprovalBridge {
     }
   }
 
-  private isAllowedUnasked(request: ApprovalRequest): boolean {
+  private async isAllowedUnasked(request: ApprovalRequest): Promise<boolean> {
     if (request.method !== 'item/commandExecution/requestApproval') return false;
-    const { command, kind, networkApprovalContext, additionalPermissions } = request.params;
+    const { command, cwd, kind, networkApprovalContext, additionalPermissions } = request.params;
     // Leave for more than the command itself is not what the command's name speaks for.
-    if (!command || kind === 'writeStdin' || networkApprovalContext || additionalPermissions) return false;
-    return this.options.isAllowedUnasked?.(commandInside(command)) ?? false;
+    if (!command || !cwd || kind === 'writeStdin' || networkApprovalContext || additionalPermissions)
+      return false;
+    return (await this.options.isAllowedUnasked?.(commandInside(command), cwd)) ?? false;
   }
 
   private approvalInput(request: ApprovalRequest): Record<string, unknown> {

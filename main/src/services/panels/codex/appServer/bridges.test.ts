@@ -15,6 +15,7 @@ function request<Asked = ServerRequest>(method: ServerRequest['method'], params:
 const command = (params: object = {}) =>
   request<ApprovalRequest>('item/commandExecution/requestApproval', {
     command: "/bin/bash -lc 'git commit'",
+    cwd: '/w',
     environmentId: null,
     ...params,
   });
@@ -29,7 +30,7 @@ function bridge(decide: () => Promise<{ behavior: 'allow' | 'deny' }>) {
   const onError = vi.fn();
   const approvals = new CodexAppServerApprovalBridge({
     ...{ runId: 'run', source: 'approval:a', approvalRouter, onError },
-    isAllowedUnasked: (line) => line === 'git commit',
+    isAllowedUnasked: async (line) => line === 'git commit',
     tellReason: async () => {},
   });
   return { approvals, approvalRouter, onError };

@@ -19,6 +19,7 @@ export interface TurnContext {
   /** Since the turn began. */
   durationMs: number;
   usage?: AgentTokenUsage;
+  context?: AgentResultEvent['context'];
 }
 
 type ItemCompleted = Extract<TurnSessionEvent, { type: 'item.completed' }>;
@@ -71,6 +72,7 @@ export function buildResultEvent(turn: {
   isError: boolean;
   result?: string;
   usage?: AgentTokenUsage;
+  context?: AgentResultEvent['context'];
 }): AgentResultEvent {
   return withoutAbsent({
     type: 'agent_result',
@@ -81,6 +83,7 @@ export function buildResultEvent(turn: {
     num_turns: 1,
     result: turn.result,
     usage: turn.usage,
+    context: turn.context,
     external_session_id: turn.threadId,
   });
 }
