@@ -76,6 +76,7 @@ async function changedSession() {
     configManager: { isSessionSummaryEnabled: () => false },
     gitDiffManager: new GitDiffManager(logger),
     archiveProgressManager: { getActiveTasks: () => [] },
+    dispatchFacade: { listBackgroundCommands: () => [] },
     getBlockedRunIds: () => new Set(),
     logger,
   });

@@ -45,6 +45,38 @@ test("an agent's work is read, noted on, and landed as one commit", async () => 
   expect(await git(['show', 'HEAD:tea.txt'])).toBe('oolong');
 }, 60_000); // two turns of an agent, and each time the diff waits until its files rest
 
+test('nothing lands while a sub-agent goes on, and a server that it leaves running is named', async () => {
+  const { page, rpc, say } = await agentAtWork((request) => {
+    const said = JSON.stringify(request.body.messages);
+    if (said.includes('LOOK FOR CUPS') && !said.includes('Open the shop')) {
+      return { blocks: [{ type: 'text', text: 'Three.' }], delayMs: 5000 };
+    }
+    if (JSON.stringify(request.body.messages?.at(-1)).includes('task-notification')) return 'All is ready.';
+    if (answersToolCall(request)) return 'I have sent somebody.';
+    const look = { description: 'Look for cups', prompt: 'LOOK FOR CUPS', subagent_type: 'general-purpose' };
+    const serve = { command: 'tail -f /dev/null', description: 'Serve the shop', run_in_background: true };
+    return [
+      { type: 'tool', name: 'Agent', input: { ...look, run_in_background: true } },
+      { type: 'tool', name: 'Bash', input: serve },
+    ];
+  });
+  await page.getByRole('navigation', { name: 'Sessions' }).getByText('grow-tea').click();
+  await page.getByRole('tab', { name: /^Diff/ }).click();
+  const sessions = await rpc.sessions.getAll.query();
+  const sessionId = (sessions.success && sessions.data?.[0]?.id) || '';
+  await rpc.sessions.updateAgentPermissionMode.mutate({ sessionId, mode: 'acceptEdits' });
+  await say('Open the shop');
+  const { listPending, respond } = rpc.approvals;
+  await eventually(() => listPending.query()).toHaveLength(1);
+  const [{ id: approvalId } = { id: '' }] = await listPending.query();
+  await respond.mutate({ approvalId, decision: { behavior: 'allow' } });
+
+  await page.getByText('Still running: Serve the shop').waitFor();
+  await page.getByText('Claude is still at work').waitFor();
+  await page.getByText('Claude is still at work').waitFor({ state: 'detached' });
+  await page.getByText('Still running: Serve the shop').waitFor();
+}, 60_000);
+
 test('a landing that contradicts the main branch says so, and leaves everything as it was', async () => {
   const { repository, databaseService, addSession } = await workspace();
   const { worktreePath } = await addSession('fix-login');

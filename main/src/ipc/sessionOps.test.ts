@@ -24,6 +24,7 @@ async function sessionCard(options?: Parameters<typeof workspace>[0]) {
     }),
     configManager: { isSessionSummaryEnabled: () => settings.isSummaryOn },
     archiveProgressManager: { getActiveTasks: () => archiveTasks },
+    dispatchFacade: { listBackgroundCommands: () => [] },
     sessionSummaryScheduler: { maybeSummarizeNow },
     getBlockedRunIds: () => new Set(),
     getRunTokens: () => usage,

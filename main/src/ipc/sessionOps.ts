@@ -13,6 +13,7 @@ import { findInTranscript, readTranscript } from '../services/chats/transcript';
 import type { ConfigManager } from '../services/configManager';
 import type { GitDiffManager } from '../services/gitDiffManager';
 import type { SessionManager } from '../services/sessionManager';
+import type { SubstrateDispatchFacade } from '../services/substrateDispatchFacade';
 import type { WorktreeManager } from '../services/worktreeManager';
 import {
   createValidationError,
@@ -32,6 +33,7 @@ export interface SessionOpsDeps {
   worktreeManager: WorktreeManager;
   gitDiffManager: GitDiffManager;
   archiveProgressManager: Pick<ArchiveProgressManager, 'getActiveTasks'>;
+  dispatchFacade: Pick<SubstrateDispatchFacade, 'listBackgroundCommands'>;
   sessionSummaryScheduler?: Pick<SessionSummaryScheduler, 'maybeSummarizeNow'>;
   /** The runs whose agents wait for the user. */
   getBlockedRunIds: () => Set<string>;
@@ -131,6 +133,12 @@ export function createSessionOps(deps: SessionOpsDeps): SessionOps {
       answering(logger, 'Failed to search the chat', () => ({
         success: true,
         data: findInTranscript(databaseService.getDb(), panelId, words),
+      })),
+
+    getBackgroundCommands: ({ sessionId }) =>
+      answering(logger, 'Failed to list background commands', () => ({
+        success: true,
+        data: deps.dispatchFacade.listBackgroundCommands(sessionId),
       })),
 
     getArchiveProgress: () =>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { pullRequestPage } from './pullRequest';
-import { obstacleToLanding, type Standing, suggestedMessage } from './readiness';
+import { checksBeforeLanding, obstacleToLanding, type Standing, suggestedMessage } from './readiness';
 import { requestToMerge, stopFor } from './stops';
 
 const refusal = { error: 'Failed to merge worktree to main' };
@@ -43,6 +43,7 @@ const READY: Standing = {
   commitCount: 0,
   unsentNoteCount: 0,
   findings: [],
+  backgroundCommands: [],
 };
 
 test.each<[Partial<Standing>, string, string | undefined]>([
@@ -54,6 +55,12 @@ test.each<[Partial<Standing>, string, string | undefined]>([
   [{ changes: undefined }, 'Message', 'The branch is still being read.'],
 ])('with %o and the message "%s" the obstacle is: %s', (standing, message, obstacle) => {
   expect(obstacleToLanding({ ...READY, ...standing }, message, true)).toBe(obstacle);
+});
+
+test('a server that an agent has left running is named, and holds no landing up', () => {
+  const standing = { ...READY, backgroundCommands: ['Serve the shop'] };
+  expect(obstacleToLanding(standing, 'Message', true)).toBeUndefined();
+  expect(checksBeforeLanding(standing).at(-1)?.text).toBe('Still running: Serve the shop');
 });
 
 test('the suggested message tells what the commits say, the oldest first', () => {

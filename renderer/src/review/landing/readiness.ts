@@ -17,10 +17,22 @@ export interface Standing {
   /** Notes that the agent has not got yet. */
   unsentNoteCount: number;
   findings: readonly Pick<ReviewItem, 'title'>[];
+  /** What agents have left running. It stays where it is, and works on with the files. */
+  backgroundCommands: readonly string[];
 }
 
 export function checksBeforeLanding(standing: Standing): LandingCheck[] {
-  const { agent, isAtWork, target, changes, status, commitCount = 0, unsentNoteCount, findings } = standing;
+  const {
+    agent,
+    isAtWork,
+    target,
+    changes,
+    status,
+    commitCount = 0,
+    unsentNoteCount,
+    findings,
+    backgroundCommands,
+  } = standing;
   const { uncommitted = [], conflicted = [] } = changes ?? {};
   const behind = status?.behind ?? 0;
   const checks: (LandingCheck | false)[] = [
@@ -42,6 +54,11 @@ export function checksBeforeLanding(standing: Standing): LandingCheck[] {
       text: `${counted(uncommitted.length, 'file')} not committed`,
     },
     commitCount > 0 && { mark: 'done', text: `${counted(commitCount, 'commit')} on the branch` },
+    backgroundCommands.length > 0 && {
+      mark: 'idle',
+      label: 'Good to know',
+      text: `Still running: ${backgroundCommands.join(', ')}`,
+    },
     behind > 0 && {
       mark: 'idle',
       label: 'Good to know',

@@ -12,6 +12,9 @@ import { useReview } from '../diff/reviews';
 import { agentOf } from '../session';
 import type { Standing } from './readiness';
 
+/** A command ends without a word. */
+const BACKGROUND_MS = 5000;
+
 interface BranchFacts {
   delivery: DeliveryState;
   /** Newest first. */
@@ -39,6 +42,10 @@ export function useStanding(
     placeholderData: keepPreviousData,
   });
   const findings = useFindings(session);
+  const { data: backgroundCommands = [] } = useQuery({
+    ...queries.sessions.getBackgroundCommands.queryOptions({ sessionId }),
+    refetchInterval: BACKGROUND_MS,
+  });
   return {
     agent: agentOf(session),
     isAtWork: hasAgentAtWork(session),
@@ -50,6 +57,7 @@ export function useStanding(
     hasLanded: branch?.delivery.landed === true && changes?.uncommitted.length === 0,
     unsentNoteCount: unsentNotes(useReview(sessionId).notes).length,
     findings,
+    backgroundCommands,
   };
 }
 

@@ -26,6 +26,8 @@ export interface SessionOps {
   getTranscript(request: { panelId: string; before?: number }): Answer<TranscriptPage>;
   /** The places of the chat where these words were said, oldest first. */
   findInTranscript(request: { panelId: string; words: string }): Answer<number[]>;
+  /** What its agents have left running, such as a server. */
+  getBackgroundCommands(request: OfSession): Answer<string[]>;
   getArchiveProgress(): Answer<ArchiveProgress>;
   markViewed(request: OfSession): Answer;
   /** Waves the agent's question away. It stays away until the agent asks another one. */
