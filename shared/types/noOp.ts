@@ -15,6 +15,7 @@ export type NoOpReason =
   | 'no_chain'
   | 'no_session'
   | 'no_target_step'
+  | 'not_failed'
   | 'not_idle'
   | 'not_live'
   | 'not_pausable'

@@ -14,6 +14,7 @@ import { interruptAndSendHandler } from '../orchestrator/runControl/interruptAnd
 import { type NudgeRunDeps, nudgeRunHandler } from '../orchestrator/runControl/nudgeRunHandler';
 import { pauseRunHandler } from '../orchestrator/runControl/pauseRunHandler';
 import type { RunExecutor } from '../orchestrator/runExecutor';
+import { isLatestRunTurnCompleted } from '../orchestrator/runs/runListings';
 import { SprintLaneStore } from '../orchestrator/sprintLaneStore';
 import { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
 import { errorMessage } from '../utils/errorMessage';
@@ -74,6 +75,16 @@ function createRunControl(services: AppServices): RunControl {
   };
   return {
     nudge,
+    async say(runId, text) {
+      const { runExecutor } = services;
+      // An execution outlives its last turn by a moment, in which nothing would be delivered any more.
+      if (!runExecutor?.hasActiveExecution(runId) || isLatestRunTurnCompleted(stopping.db, runId)) {
+        return nudge(runId, text, { deliveredAt: 'turn-start' });
+      }
+      runExecutor.queueInput(runId, text);
+      return { queued: true };
+    },
+    takeBack: (runId, text) => services.runExecutor?.dequeueInput(runId, text) ?? false,
     async interruptAndSend(runId, text) {
       const { runExecutor } = services;
       if (!runExecutor) throw new Error('Runs are not available in this start of the program.');

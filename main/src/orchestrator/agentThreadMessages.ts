@@ -1,15 +1,8 @@
 /** The assistant's conversation as a transcript, made from the events of all its turns. */
-import {
-  agentStreamEventToClaudeStreamEvent,
-  isAgentStreamEvent,
-  MessageProjection,
-  TypedEventNarrowing,
-} from '../../../shared/streamParser';
 import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
 import type { UnifiedMessage } from '../../../shared/types/unifiedMessage';
-import { parsedJson } from '../../../shared/utils/parsedJson';
-import { parseTimestamp } from '../../../shared/utils/timestamps';
 import { statement } from '../database/statement';
+import { type StoredEvent, StoredTranscript } from './storedTranscript';
 
 export interface ThreadMessagesPage {
   /** Up to the newest one; they belong to the cache, so nobody may change them. */
@@ -40,15 +33,12 @@ export function selectAgentThreadMessagesPage(
   return { messages: messages.slice(startIndex), startIndex, totalCount };
 }
 
-interface ThreadEventRow {
+interface ThreadEventRow extends StoredEvent {
   id: number;
-  payload_json: string;
-  created_at: string;
 }
 
 interface ThreadProjection {
-  narrowing: TypedEventNarrowing;
-  projection: MessageProjection;
+  transcript: StoredTranscript;
   messages: UnifiedMessage[];
   lastEventId: number;
 }
@@ -87,21 +77,14 @@ function refreshThreadProjection(
 
 function startProjection(threadId: string, logger: LoggerLike | undefined): ThreadProjection {
   return {
-    narrowing: new TypedEventNarrowing(logger && { verbose: (message) => logger.debug(message) }),
-    projection: new MessageProjection(threadId, logger),
+    transcript: new StoredTranscript(threadId, logger),
     messages: [],
     lastEventId: 0,
   };
 }
 
-function foldEvent(state: ThreadProjection, { id, payload_json, created_at }: ThreadEventRow): void {
-  state.lastEventId = id;
-  const payload = parsedJson(payload_json);
-  if (payload === undefined) return;
-  const event = isAgentStreamEvent(payload)
-    ? agentStreamEventToClaudeStreamEvent(payload)
-    : state.narrowing.narrow(payload);
-  const message = state.projection.project(event);
-  // The copy shares its segments with the projection's own record, in which later events settle tool calls.
-  if (message) state.messages.push({ ...message, timestamp: parseTimestamp(created_at).toISOString() });
+function foldEvent(state: ThreadProjection, row: ThreadEventRow): void {
+  state.lastEventId = row.id;
+  const message = state.transcript.project(row);
+  if (message) state.messages.push(message);
 }

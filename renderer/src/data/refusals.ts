@@ -70,6 +70,7 @@ export const NO_OP_SENTENCES: Record<NoOpReason, string> = {
   no_chain: 'The tasks of this run have no steps of their own.',
   no_session: 'Its agent has left nothing from which it could go on.',
   no_target_step: 'There is no step to go on from.',
+  not_failed: 'The run has not failed.',
   not_idle: 'The agent is still at work.',
   not_live: 'The run does not stand open any more.',
   not_pausable: 'The run cannot be paused now.',

@@ -13,6 +13,10 @@ export interface RunControl {
   pause(runId: string): Promise<Done>;
   /** Says something to a run that rests. */
   nudge(runId: string, text: string, options?: NudgeRunOptions): Promise<NudgeResult>;
+  /** Says something to a run, whatever it does: during a turn the words wait for its end. */
+  say(runId: string, text: string): Promise<{ queued: true } | NudgeResult>;
+  /** False when nothing of that kind waits any more. */
+  takeBack(runId: string, text: string): boolean;
   interruptAndSend(runId: string, text: string): Promise<{ delivered: true } | NoOp>;
   answerRecoveryGate(
     projectId: number,
@@ -37,13 +41,19 @@ const words = z.string().trim().min(1);
 
 const ofRun = protectedProcedure.input(z.strictObject({ runId: z.string().min(1) }));
 
+const said = protectedProcedure.input(z.strictObject({ runId: z.string().min(1), text: words }));
+
 export const controlProcedures = {
+  queueInput: said.mutation(({ input }) => requireRunControl().say(input.runId, input.text)),
+  dequeueInput: said.mutation(({ input }) => ({
+    removed: requireRunControl().takeBack(input.runId, input.text),
+  })),
   cancel: ofRun.mutation(({ input }) => requireRunControl().cancel(input.runId)),
   cancelAndRestart: ofRun.mutation(({ input }) => requireRunControl().cancelAndRestart(input.runId)),
   pause: ofRun.mutation(({ input }) => requireRunControl().pause(input.runId)),
-  interruptAndSend: protectedProcedure
-    .input(z.strictObject({ runId: z.string().min(1), text: words }))
-    .mutation(({ input }) => requireRunControl().interruptAndSend(input.runId, input.text)),
+  interruptAndSend: said.mutation(({ input }) =>
+    requireRunControl().interruptAndSend(input.runId, input.text),
+  ),
   answerRecoveryGate: protectedProcedure
     .input(z.strictObject({ projectId: z.int(), reviewItemId: z.string().min(1), answerText: words }))
     .mutation(({ input }) =>

@@ -1,17 +1,26 @@
 /**
  * Workflow runs, as the page starts, steers and follows them. Each file holds the procedures of one subject.
  *
- *   start.ts          starts them
- *   control.ts        cancels and pauses them, and begins them anew
+ *   start.ts          starts them, and starts failed ones again
+ *   queries.ts        what there is to know about them; subscriptions.ts tells when it changes
+ *   control.ts        speaks to them, cancels and pauses them, and begins them anew
  *   terminalRelay.ts  types into the terminals of agents
  */
 import { router } from '../../procedures';
 import { controlProcedures } from './control';
+import { queryProcedures } from './queries';
 import { startProcedures } from './start';
+import { subscriptionProcedures } from './subscriptions';
 import { terminalRelay } from './terminalRelay';
 
 export { type RunControl, setRunControlDeps } from './control';
 export { type StartRunDeps, setStartRunDeps } from './start';
 export { type RelayDeps, setRelayDeps } from './terminalRelay';
 
-export const runsRouter = router({ ...startProcedures, ...controlProcedures, ...terminalRelay });
+export const runsRouter = router({
+  ...startProcedures,
+  ...queryProcedures,
+  ...subscriptionProcedures,
+  ...controlProcedures,
+  ...terminalRelay,
+});

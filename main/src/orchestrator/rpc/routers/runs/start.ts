@@ -13,14 +13,18 @@ import {
   type CliSubstrate,
   EXECUTION_MODELS,
 } from '../../../../../../shared/types/executionModel';
+import type { NoOp } from '../../../../../../shared/types/noOp';
 import { PERMISSION_MODES } from '../../../../../../shared/types/permissionMode';
 import { withoutAbsent } from '../../../../../../shared/utils/withoutAbsent';
 import { errorMessage } from '../../../../utils/errorMessage';
 import { selectTaskById } from '../../../backlogReadModel';
 import { IdeaBusyError } from '../../../ideaBusy';
 import { type LaunchedRun, type LaunchOptions, RunLaunchError, type RunLauncher } from '../../../runLauncher';
+import { restartFindingIds, restartOptions, restartTaskIds } from '../../../runs/restart';
 import { rejectSprintSelection } from '../../../runs/sprintSelection';
 import { SprintLaneStore } from '../../../sprintLaneStore';
+import { selectRun } from '../../../workflowStore';
+import { requireField } from '../../context';
 import { protectedProcedure } from '../../procedures';
 
 export interface StartRunDeps {
@@ -95,6 +99,40 @@ export const startProcedures = {
       ),
     );
   }),
+  /** A failed run stays as it is; a new one does the same in the same session. */
+  restart: protectedProcedure
+    .input(z.strictObject({ runId: z.string().min(1) }))
+    .mutation(async ({ ctx, input: { runId } }): Promise<LaunchedRun | NoOp> => {
+      const db = requireField(ctx, 'db');
+      const { runLauncher } = requireStartRunDeps();
+      const run = selectRun(db, runId);
+      if (!run) return { noOp: true, reason: 'not_found' };
+      if (run.status !== 'failed') return { noOp: true, reason: 'not_failed' };
+      const { session_id: sessionId } = run;
+      if (!sessionId) return { noOp: true, reason: 'no_session' };
+      return passLaunchErrors(() =>
+        runLauncher.launch(
+          run.workflow_id,
+          requireProjectPath(run.project_id),
+          run.substrate,
+          undefined,
+          run.seed_idea_id ?? undefined,
+          sessionId,
+          run.permission_mode_snapshot,
+          undefined,
+          restartTaskIds(db, run),
+          run.project_id,
+          undefined,
+          restartFindingIds(run),
+          run.model ?? undefined,
+          undefined,
+          undefined, // what was decided about looking at the work is decided anew
+          restartOptions(db, run),
+          run.agent_provider,
+          run.agent_runtime,
+        ),
+      );
+    }),
 };
 
 export function requireProjectPath(projectId: number): string {

@@ -1,0 +1,49 @@
+import type { DatabaseLike } from '../../../../shared/types/seams';
+import { flattenSteps } from '../../../../shared/types/workflows';
+import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
+import { TERMINAL_RUN_STATUSES } from '../../../../shared/workflows/runStateMachine';
+import { statement } from '../../database/statement';
+import type { StepOutcome, StepStatus } from '../programmatic';
+import { selectRun } from '../workflowStore';
+import { RunNotFoundError, requireRunDefinition } from './runStepModels';
+import { StepResultStore } from './stepResultStore';
+
+/** Where a run stands, step by step. */
+export interface RunPhaseState {
+  runId: string;
+  status: RunStatus;
+  currentStepId: string | null;
+  stepStates: { stepId: string; phaseId: string; status: StepOutcome | StepStatus | 'pending' }[];
+}
+
+const transitions = statement<[runId: string], { stepId: string; status: StepStatus }>(`
+  SELECT payload_json ->> '$.stepId' AS stepId, payload_json ->> '$.status' AS status
+  FROM raw_events WHERE run_id = ? AND event_type = 'step_transition' ORDER BY id`);
+
+export function selectRunPhaseState(db: DatabaseLike, runId: string): RunPhaseState {
+  const run = selectRun(db, runId);
+  if (!run) throw new RunNotFoundError(runId);
+  const { status, current_step_id: currentStepId } = run;
+  const definition = requireRunDefinition(db, runId);
+  const reported = new Map(
+    transitions(db)
+      .all(runId)
+      .map((row) => [row.stepId, row.status]),
+  );
+  const results = new Map(new StepResultStore(db).listByRun(runId).map((row) => [row.stepId, row.outcome]));
+  const isLive = !TERMINAL_RUN_STATUSES.some((terminal) => terminal === status);
+  const isAtWork = (stepId: string) =>
+    isLive && stepId === currentStepId && reported.get(stepId) === 'running';
+  return {
+    runId,
+    status,
+    currentStepId,
+    stepStates: definition.phases.flatMap((phase) =>
+      flattenSteps({ ...definition, phases: [phase] }).map(({ id: stepId }) => ({
+        stepId,
+        phaseId: phase.id,
+        status: isAtWork(stepId) ? 'running' : (results.get(stepId) ?? reported.get(stepId) ?? 'pending'),
+      })),
+    ),
+  };
+}

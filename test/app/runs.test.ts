@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import { eventually } from '../builders';
+import { answersToolCall } from '../model/scriptedModel';
+import { agentAtWork } from './agentAtWork';
+
+test('a person starts a workflow again after it has failed, and follows its steps', async () => {
+  const reportStep = (step_id: string, status: string) =>
+    ({ type: 'tool', name: 'mcp__halvoran__halvoran_report_step', input: { step_id, status } }) as const;
+  const refusal = { status: 400, type: 'invalid_request_error', message: 'Your credit balance is too low' };
+  let hasCredit = false;
+  const { page, rpc, projectId } = await agentAtWork((request) => {
+    if (!hasCredit) return { error: refusal };
+    if (answersToolCall(request)) return 'The plan stands.';
+    return [reportStep('interview', 'done'), reportStep('approve-brief', 'running')];
+  });
+  const sessionId = await page.evaluate(async (project) => {
+    const { createQuick } = window.desktopApi.sessions;
+    const session = await createQuick({ projectId: project, branchName: 'plan', substrate: 'sdk' });
+    return (session.success && session.data?.sessionId) || '';
+  }, projectId);
+  await rpc.config.update.mutate({ defaultExecutionModel: 'orchestrated' });
+  const workflows = await rpc.workflows.list.query({ projectId });
+  const outcomeOf = async (runId: string) => {
+    const { status, error_message: reason } = await rpc.runs.get.query({ runId });
+    return reason ? `${status}: ${reason}` : status;
+  };
+
+  const first = await rpc.runs.start.mutate({
+    workflowId: workflows.find(({ name }) => name === 'launch')?.id ?? '',
+    projectId,
+    sessionId,
+    seedPrompt: 'A shop for tea',
+  });
+  expect(first.branchName).toBe('plan');
+  await eventually(() => outcomeOf(first.runId)).toBe('failed: Credit balance is too low');
+
+  hasCredit = true;
+  const again = await rpc.runs.restart.mutate({ runId: first.runId });
+  if ('noOp' in again) throw new Error(again.reason);
+  const { runId } = again;
+  await eventually(() => outcomeOf(runId)).toBe('awaiting_review');
+  const [said] = await rpc.runs.getMessages.query({ runId, limit: 1 });
+  expect(JSON.stringify(said?.segments)).toContain('The plan stands.');
+  const { stepStates } = await rpc.runs.getPhaseState.query({ runId });
+  expect(stepStates.slice(0, 3).map(({ status }) => status)).toEqual(['done', 'running', 'pending']);
+  expect(await rpc.runs.list.query({ projectId })).toHaveLength(2);
+
+  expect(await rpc.runs.queueInput.mutate({ runId, text: 'Does it?' })).toEqual({ delivered: true });
+  await eventually(() => outcomeOf(runId)).toBe('awaiting_review');
+  const [question, answer] = await rpc.runs.getMessages.query({ runId, limit: 2 });
+  expect([question?.role, answer?.role]).toEqual(['user', 'assistant']);
+});
