@@ -2,12 +2,15 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../builders';
+import { reportingService } from '../stand-ins/reportingService';
 import { startApp } from '.';
 
 test('a demonstration answers in its sample project and leaves the own data of the user alone', async () => {
   const dataDirectory = temporaryFolder();
   writeFileSync(join(dataDirectory, 'config.json'), '{"demoMode": true}');
-  const app = await startApp({ dataDirectory });
+  const vendor = await reportingService();
+  const env = { ANTHROPIC_API_KEY: 'made-up', ANTHROPIC_BASE_URL: vendor.origin };
+  const app = await startApp({ dataDirectory, env });
   const projects = await app.page.evaluate(() => window.desktopApi.projects.getAll());
   expect(projects).toMatchObject({ success: true, data: [{ name: 'Acme Habits' }] });
   const said = await app.page.evaluate(async () => {
@@ -23,5 +26,6 @@ test('a demonstration answers in its sample project and leaves the own data of t
   });
   expect(said).toEqual([{ success: true, data: { queued: false } }, expect.stringContaining('check')]);
   expect(await app.quit()).toBe(0);
+  expect(vendor.requests).toEqual([]);
   expect(existsSync(join(dataDirectory, 'sessions.db'))).toBe(false);
 });

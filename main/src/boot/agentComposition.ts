@@ -45,7 +45,7 @@ declare module '../ipc/services' {
 /** Builds the runtime of every agent tool and the facade that leads to them. None of them starts anything yet. */
 export async function createAgentManagers(services: AppServices): Promise<BootHooks> {
   const { databaseService, sessionManager, configManager, logger } = services;
-  const models = ModelAvailabilityService.initialize({ logger });
+  const models = ModelAvailabilityService.initialize({ logger, isOffline: isDemoBootActive });
   const db = makeDatabaseLike(databaseService);
   const factory = new CliManagerFactory({
     logger,

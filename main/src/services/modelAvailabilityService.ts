@@ -16,6 +16,8 @@ const OAUTH_BETA = 'oauth-2025-04-20';
 
 export interface ModelAvailabilityOptions {
   logger?: LoggerLike;
+  /** Whether nobody outside may hear of this run, as of a demonstration. */
+  isOffline?: () => boolean;
   fetchImpl?: typeof fetch;
   now?: () => number;
 }
@@ -38,13 +40,16 @@ export class ModelAvailabilityService extends EventEmitter<{ changed: [ModelAvai
 
   private readonly entries = new Map(Object.entries(nothingKnownOfModels()));
   private readonly logger: LoggerLike;
+  private readonly isOffline: () => boolean;
   private readonly fetchImpl: typeof fetch;
   private readonly now: () => number;
 
-  private constructor({ logger = console, fetchImpl = fetch, now = Date.now }: ModelAvailabilityOptions) {
+  private constructor(options: ModelAvailabilityOptions) {
+    const { logger = console, isOffline = () => false, fetchImpl = fetch, now = Date.now } = options;
     super();
     this.setMaxListeners(0);
     this.logger = logger;
+    this.isOffline = isOffline;
     this.fetchImpl = fetchImpl;
     this.now = now;
   }
@@ -82,6 +87,7 @@ export class ModelAvailabilityService extends EventEmitter<{ changed: [ModelAvai
 
   /** Asks the vendor about every guarded model. Never rejects; without a clear answer nothing changes. */
   async refresh(): Promise<void> {
+    if (this.isOffline()) return;
     const credential = apiCredential(process.env);
     if (!credential) {
       this.logger.debug('[ModelAvailability] no Anthropic credential in env; skipping probe (optimistic).');
