@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import type { LoggerLike } from '../../shared/types/seams';
 import { isExternallyOpenable, judgeFrameNavigation } from './ipc/frameNavigationGuard';
-import type { SenderGuardConfig } from './ipc/senderGuard';
+import { isTrustedRendererFrameUrl, type SenderGuardConfig } from './ipc/senderGuard';
 import type { BridgeFacts } from './preload';
 import type { FrameNavigation, Shell, ShellWindow } from './shell';
 import { inBackground } from './utils/background';
@@ -96,6 +96,8 @@ export class WindowManager {
   }
 
   private guardNavigation({ frame, targetUrl, isMainFrame, preventDefault }: FrameNavigation): void {
+    // Elsewhere the window would have no way back.
+    if (isMainFrame && !isTrustedRendererFrameUrl(targetUrl, this.deps.senderGuard)) return preventDefault();
     const verdict = judgeFrameNavigation(frame, targetUrl, isMainFrame);
     if (verdict !== 'proceed') preventDefault();
     if (verdict === 'openOutside') this.openInBrowser(targetUrl);

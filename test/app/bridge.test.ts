@@ -59,6 +59,7 @@ test('a typed request reaches its handler, and the page can be logged', async ()
 });
 
 test('what nobody catches in the page stands in the log', async () => {
+  await app().page.locator('#root > *').first().waitFor();
   await app().page.evaluate(() => {
     setTimeout(() => Promise.reject(new Error('a broken promise')));
     setTimeout(() => {
@@ -124,4 +125,12 @@ test("the page's own links open in the user's browser, never in a second window"
   await eventually(() => openedInBrowser().slice(before)).toEqual(['https://example.com/help']);
   await eventually(() => page.context().pages()).toHaveLength(1);
   await page.evaluate(() => document.getElementById('test')?.remove());
+});
+
+test('the window stays with the program, wherever a script sends it', async () => {
+  const { page, rpc } = app();
+  await page.evaluate(() => location.assign('https://example.com/away'));
+  await page.evaluate(() => location.assign('file:///etc/hostname'));
+  await eventually(() => page.title()).toBe('Halvoran');
+  expect(await rpc.halvoran.health.mcpServer.query()).toMatchObject({ status: 'running' });
 });
