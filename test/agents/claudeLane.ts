@@ -131,7 +131,7 @@ export function recordedEvents(manager: Pick<AbstractCliManager, 'on'>): ClaudeL
 
 const EVENT_NAMES = [
   ...(['output', 'spawned', 'exit', 'error'] as const),
-  ...(['turn-start', 'turn-end', 'pty-output', 'fast-mode-state'] as const),
+  ...(['turn-start', 'turn-end', 'pty-output', 'fast-mode-state', 'background-work'] as const),
 ];
 
 /** The Claude lane with the real agent, whose model plays the scenario. */

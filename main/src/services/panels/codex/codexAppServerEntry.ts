@@ -1,21 +1,21 @@
 import { z } from 'zod';
+import type { PermissionMode } from '../../../../../shared/types/permissionMode';
 import type { LoggerLike } from '../../../../../shared/types/seams';
 import { isRecord } from '../../../../../shared/utils/isRecord';
 import { errorMessage } from '../../../utils/errorMessage';
 import { endStrays } from '../../../utils/strayProcesses';
 import { within } from '../../../utils/within';
 import { observeCodexNotification } from '../../providerUsage';
-import type { CliSpawnOptions } from '../cli/AbstractCliManager';
 import type { ChildIdentity, WarmChild } from '../cli/warmChildren';
 import { requireCodexChatGptAccount } from './appServer/account';
 import { CodexAppServerClient, type CodexAppServerClientOptions } from './appServer/client';
-import { AppServerProtocolError } from './appServer/errors';
 import type { ServerNotification } from './appServer/frames';
 import { handleIsolationRequest } from './appServer/isolationPolicy';
 import type { CodexRawNotificationSink } from './appServer/rawNotificationSink';
 import { SecretAnswers } from './appServer/secretAnswers';
 import type { ServerRequest } from './appServer/serverRequests';
 import { CodexAppServerTurnSession, type TurnSessionEvent } from './appServer/turnSession';
+import { CodexAsks, type CodexAsksDeps } from './codexAsks';
 
 const THREAD_START_TIMEOUT_MS = 15_000;
 const APP_SERVER_INTERRUPT_TIMEOUT_MS = 5_000;
@@ -23,7 +23,6 @@ const APP_SERVER_INTERRUPT_TIMEOUT_MS = 5_000;
 /** What a process does with the turn that it has. */
 export interface BoundTurn {
   follow(event: TurnSessionEvent): void;
-  answer(request: ServerRequest): Promise<void>;
   /** The process has failed or is gone. */
   fail(error: Error): void;
 }
@@ -31,13 +30,14 @@ export interface BoundTurn {
 export interface EntryOptions {
   identity: ChildIdentity;
   fingerprint: string;
-  /** The process may use nothing but the system's own tools. */
-  isolation?: CliSpawnOptions['isolation'];
   client: Pick<CodexAppServerClientOptions, 'command' | 'cwd' | 'env'>;
   /** The version of this program. */
   clientVersion: string;
-  /** Absent when no run stands behind the process. */
-  notifications?: CodexRawNotificationSink;
+  /**
+   * Where its notifications are kept, and whom it can ask. Absent for a process behind which no run stands: it may use
+   * nothing but the system's own tools.
+   */
+  ofRun?: { notifications: CodexRawNotificationSink; people: CodexAsksDeps };
   onBackgroundWork: (isAtWork: boolean) => void;
   /** It has failed between two turns. */
   onIdleFailure: (entry: CodexAppServerEntry) => void;
@@ -51,7 +51,10 @@ export class CodexAppServerEntry implements WarmChild {
   readonly session: CodexAppServerTurnSession;
   /** How Codex names itself, with its version. */
   userAgent = '';
+  /** Set before the end when somebody wants it, so that nothing it has asked stays open. */
+  isStopped = false;
   private readonly client: CodexAppServerClient;
+  private readonly asks: CodexAsks | undefined;
   private readonly secrets = new SecretAnswers();
   /** Its own thread, and those of the agents that it has sent off. They may outlast a turn. */
   private readonly threadsAtWork = new Set<string>();
@@ -74,6 +77,8 @@ export class CodexAppServerEntry implements WarmChild {
     this.session = new CodexAppServerTurnSession(this.client, {
       onEvent: (event) => this.turn?.follow(event),
     });
+    const { ofRun, identity } = options;
+    this.asks = ofRun && new CodexAsks(identity, ofRun.people, (reason) => this.session.steerTurn(reason));
   }
 
   get conversationId(): string | null {
@@ -89,8 +94,9 @@ export class CodexAppServerEntry implements WarmChild {
   }
 
   /** From now on the turn hears everything that the process says. */
-  bind(turn: BoundTurn): void {
+  bind(turn: BoundTurn, mode: PermissionMode): void {
     this.turn = turn;
+    if (this.asks) this.asks.mode = mode;
   }
 
   release(): void {
@@ -115,7 +121,7 @@ export class CodexAppServerEntry implements WarmChild {
 
   /** Begins a conversation or goes on with an earlier one. */
   async openThread(configuration: Record<string, unknown>, earlierId?: string): Promise<void> {
-    const params = this.options.isolation ? await this.withoutForeignServers(configuration) : configuration;
+    const params = this.asks ? configuration : await this.withoutForeignServers(configuration);
     const start = () => this.session.startThread(params);
     const open = earlierId
       ? this.session
@@ -126,6 +132,7 @@ export class CodexAppServerEntry implements WarmChild {
   }
 
   async end(): Promise<void> {
+    this.asks?.end(this.isStopped);
     if (this.client.state === 'running' && this.session.activeTurnId !== null) {
       const interruption = this.session.interruptTurn();
       await within(APP_SERVER_INTERRUPT_TIMEOUT_MS, 'Codex app-server turn interruption', interruption).catch(
@@ -142,7 +149,8 @@ export class CodexAppServerEntry implements WarmChild {
   private hear(given: ServerNotification): void {
     const notification = this.secrets.redact(given);
     const { method, params } = notification;
-    this.options.notifications?.persist(this.identity.runId, notification);
+    this.options.ofRun?.notifications.persist(this.identity.runId, notification);
+    this.asks?.observe(notification);
     this.followThreads(notification);
     try {
       this.session.handleNotification(notification);
@@ -154,13 +162,9 @@ export class CodexAppServerEntry implements WarmChild {
 
   private async answer(request: ServerRequest): Promise<void> {
     this.secrets.expect(request);
-    if (this.options.isolation) {
-      const { warning } = handleIsolationRequest(request);
-      if (warning) this.options.logger.warn(`[CodexSdkManager] ${warning}`);
-      return;
-    }
-    if (!this.turn) throw new AppServerProtocolError('Codex app-server request arrived with no active turn');
-    await this.turn.answer(request);
+    if (this.asks) return this.asks.answer(request);
+    const { warning } = handleIsolationRequest(request);
+    if (warning) this.options.logger.warn(`[CodexSdkManager] ${warning}`);
   }
 
   private fail(error: Error): void {
@@ -189,7 +193,7 @@ export class CodexAppServerEntry implements WarmChild {
    * itself, since it has to tell the new agent what was said.
    */
   private isUnknownThread(error: unknown): boolean {
-    return !this.options.isolation && errorMessage(error).includes('no rollout found for thread id');
+    return this.asks !== undefined && errorMessage(error).includes('no rollout found for thread id');
   }
 
   private async withoutForeignServers(given: Record<string, unknown>): Promise<Record<string, unknown>> {

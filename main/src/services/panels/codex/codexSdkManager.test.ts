@@ -115,6 +115,32 @@ test('people decide about commands and patches, and answer questions', async () 
   expect(lastRequest(codex.model)).toContain('Oolong');
 });
 
+test('an agent that was sent off goes on after the answer, and may still ask', async () => {
+  let isAnswered = () => {};
+  const answered = new Promise<void>((resolve) => {
+    isAnswered = resolve;
+  });
+  const delegate: ScriptedBlock[] = [
+    { type: 'tool', name: 'spawn_agent', namespace: 'multi_agent_v1', input: { message: 'Count the cups' } },
+  ];
+  const codex = await codexLane(async (request) => {
+    const isOfHelper = !JSON.stringify(request.body.input).includes('Delegate it');
+    if (answersToolCall(request)) return 'Done.';
+    if (!isOfHelper) return delegate;
+    await answered;
+    return escalated('echo 3 > cups.txt');
+  });
+  await codex.chat('Delegate it');
+  expect(JSON.stringify(codex.said())).toContain('{"description":"Count the cups"}');
+  const { manager, session } = codex;
+  expect(manager.hasTurnInFlightForSession(session.id)).toBe(true);
+  isAnswered();
+  await ApprovalRouter.getInstance().respond((await openApproval()).id, { behavior: 'allow' });
+  await eventually(() => manager.hasTurnInFlightForSession(session.id)).toBe(false);
+  expect(readFileSync(join(session.worktree_path, 'cups.txt'), 'utf8')).toBe('3\n');
+  expect(codex.events['background-work']?.map(({ isAtWork }) => isAtWork)).toEqual([true, false]);
+});
+
 test('a message can follow one that was stopped before its agent had begun', async () => {
   const codex = await codexLane(() => ({ delayMs: 60_000 }));
   const stopped = codex.chat('Wait');

@@ -13,7 +13,7 @@ import type { ChildIdentity } from '../cli/warmChildren';
 import type { LaneStart } from '../laneArguments';
 import type { ApprovalRouterProvider, CodexSdkManagerLike } from '../laneSeams';
 import { CodexRawNotificationSink } from './appServer/rawNotificationSink';
-import { CodexAppServerEntry } from './codexAppServerEntry';
+import { CodexAppServerEntry, type EntryOptions } from './codexAppServerEntry';
 import {
   type CodexExecutable,
   prependCodexPathToEnvironment,
@@ -90,14 +90,13 @@ export class CodexSdkManager
     const child = new CodexAppServerEntry({
       identity,
       fingerprint,
-      isolation: options.isolation,
       client: {
         command: executable.executablePath,
         cwd: identity.worktreePath,
         env: prependCodexPathToEnvironment(env as Record<string, string>, executable.pathDir),
       },
       clientVersion: this.clientVersion,
-      notifications: options.isolation ? undefined : new CodexRawNotificationSink(this.db, this.log),
+      ofRun: options.isolation ? undefined : this.ofRun(),
       onBackgroundWork: (isAtWork) => {
         const { panelId, sessionId } = identity;
         this.tell('background-work', { panelId, sessionId, isAtWork });
@@ -109,19 +108,21 @@ export class CodexSdkManager
     return child;
   }
 
+  private ofRun(): EntryOptions['ofRun'] {
+    if (!this.approvalRouter) throw new Error('Codex has nobody to ask yet');
+    const [approvalRouter, questionRouter] = [this.approvalRouter(), this.requireQuestionRouter()];
+    return {
+      notifications: new CodexRawNotificationSink(this.db, this.log),
+      people: { approvalRouter, questionRouter, logger: this.log },
+    };
+  }
+
   protected createTurn(
     spawn: CodexSpawn,
     child: CodexAppServerEntry,
     onOutput: (data: unknown) => void,
   ): LaneTurn {
-    if (!this.approvalRouter) throw new Error('Codex has nobody to ask yet');
-    return new CodexTurn(spawn, child, {
-      db: this.db,
-      approvalRouter: this.approvalRouter(),
-      questionRouter: this.requireQuestionRouter(),
-      onOutput,
-      logger: this.log,
-    });
+    return new CodexTurn(spawn, child, { db: this.db, onOutput, logger: this.log });
   }
 
   override async killAllProcesses(): Promise<void> {

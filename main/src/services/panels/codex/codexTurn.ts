@@ -8,17 +8,10 @@ import {
 } from '../../../../../shared/streamParser';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
 import { AgentInvocationStore } from '../../../orchestrator/agentInvocationStore';
-import { isLocalOnlyGitWriteCommand, runsOwnHooks } from '../../../orchestrator/inbox/localGitCommands';
-import { isToolAllowed, loadMergedPermissionRules } from '../../../orchestrator/permissionRules';
 import { errorMessage } from '../../../utils/errorMessage';
 import { displayAgentModelSelection } from '../agentModelContext';
 import type { AgentEventsSink, CliSpawnOutcome } from '../cli/AbstractCliManager';
 import { speakerOf } from '../cli/turnLaneManager';
-import {
-  type ApprovalBridgeOptions,
-  CODEX_APP_SERVER_APPROVAL_SOURCE,
-  CodexAppServerApprovalBridge,
-} from './appServer/approvalBridge';
 import {
   buildResultEvent,
   CODEX_EVENT_SOURCE,
@@ -27,8 +20,6 @@ import {
   projectTurnSessionEvent,
 } from './appServer/eventProjector';
 import type { ThreadTokenUsageUpdated } from './appServer/protocol';
-import { CodexAppServerQuestionBridge, type QuestionBridgeOptions } from './appServer/questionBridge';
-import type { ServerRequest } from './appServer/serverRequests';
 import type { TurnSessionEvent } from './appServer/turnSession';
 import { CodexUsageTotals } from './appServer/usageAccumulator';
 import type { BoundTurn, CodexAppServerEntry } from './codexAppServerEntry';
@@ -40,8 +31,6 @@ import {
 
 export interface CodexTurnDeps {
   db: DatabaseLike;
-  approvalRouter: ApprovalBridgeOptions['approvalRouter'];
-  questionRouter: QuestionBridgeOptions['questionRouter'];
   /** Hears everything that the turn puts out. */
   onOutput: (data: unknown) => void;
   logger: LoggerLike;
@@ -58,8 +47,6 @@ export class CodexTurn implements BoundTurn {
   private readonly usage = new CodexUsageTotals();
   private readonly router = new EventRouter<PersistedEvent>();
   private readonly sink: AgentEventsSink;
-  private readonly approvals: CodexAppServerApprovalBridge;
-  private readonly questions: CodexAppServerQuestionBridge;
   private context: AgentResultEvent['context'];
   private answerText: string | null = null;
   private hasResult = false;
@@ -76,17 +63,7 @@ export class CodexTurn implements BoundTurn {
     private readonly entry: CodexAppServerEntry,
     private readonly deps: CodexTurnDeps,
   ) {
-    const { db, logger, approvalRouter, questionRouter } = deps;
-    const { runId, spawnKey } = spawn.identity;
-    const onError = (message: string) => logger.warn(`[CodexSdkManager] ${message}`);
-    const common = { runId, source: `${CODEX_APP_SERVER_APPROVAL_SOURCE}:${spawnKey}`, onError };
-    this.approvals = new CodexAppServerApprovalBridge({
-      ...common,
-      approvalRouter,
-      isAllowedUnasked: (command, cwd) => isOwnGitWrite(spawn, command, cwd),
-      tellReason: (reason) => entry.session.steerTurn(reason),
-    });
-    this.questions = new CodexAppServerQuestionBridge({ ...common, questionRouter });
+    const { db, logger } = deps;
     this.sink =
       spawn.options.eventsSink ??
       // What is not understood is stored as Codex said it, and never a second time.
@@ -97,7 +74,7 @@ export class CodexTurn implements BoundTurn {
   async run(): Promise<CliSpawnOutcome | void> {
     const { runId } = this.spawn.identity;
     this.sink.attachToRouter(this.router, runId);
-    this.entry.bind(this);
+    this.entry.bind(this, this.spawn.mode);
     if (!this.isStopped) {
       this.announce();
       this.converse().catch(this.reject);
@@ -109,8 +86,6 @@ export class CodexTurn implements BoundTurn {
       throw error;
     } finally {
       this.entry.release();
-      this.approvals.teardown();
-      this.questions.teardown({ preserveGates: !this.isStopped });
       this.sink.dispose(runId);
     }
   }
@@ -118,6 +93,7 @@ export class CodexTurn implements BoundTurn {
   /** Whoever stops it ends the process as well. */
   stop(): void {
     this.isStopped = true;
+    this.entry.isStopped = true;
     this.resolve();
   }
 
@@ -142,12 +118,6 @@ export class CodexTurn implements BoundTurn {
     if (event.type === 'turn.completed') {
       this.resolve(event.status === 'completed' ? { resultText: this.answerText } : undefined);
     }
-  }
-
-  answer(request: ServerRequest): Promise<void> {
-    return request.method === 'item/tool/requestUserInput'
-      ? this.questions.handleServerRequest(request)
-      : this.approvals.handleServerRequest(request);
   }
 
   fail(error: Error): void {
@@ -196,7 +166,6 @@ export class CodexTurn implements BoundTurn {
   }
 
   private followItem({ type, item }: Extract<TurnSessionEvent, { item: unknown }>): void {
-    this.approvals.observeItem(item);
     if (type === 'item.completed' && item.type === 'agentMessage' && item.text.trim()) {
       this.answerText = item.text;
     }
@@ -268,15 +237,4 @@ export class CodexTurn implements BoundTurn {
         ),
     };
   }
-}
-
-/**
- * In the sandbox Codex cannot write to `.git`, so it asks for each commit. In the mode in which agents decide by
- * themselves nobody needs to be asked about these, unless a rule of the user says otherwise.
- */
-async function isOwnGitWrite({ identity, mode }: CodexSpawn, command: string, cwd: string): Promise<boolean> {
-  const { worktreePath } = identity;
-  if (mode !== 'auto' || cwd !== worktreePath || !isLocalOnlyGitWriteCommand(command)) return false;
-  const rules = { ...loadMergedPermissionRules(worktreePath), allow: ['Bash'] };
-  return isToolAllowed('Bash', { command }, rules) && !(await runsOwnHooks(worktreePath));
 }

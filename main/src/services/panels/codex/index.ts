@@ -2,8 +2,9 @@
  * Codex, through its interface for programs.
  *
  * Start with codexSdkManager.ts, which takes every turn.
- *   codexTurn.ts             one turn: what it puts out, whom it asks and how it ends
+ *   codexTurn.ts             one turn: what it puts out and how it ends
  *   codexAppServerEntry.ts   the process that has the turn, and rests until the next one
+ *   codexAsks.ts             what the process asks of people
  *   codexRunConfig.ts        what process, thread and turn are started with
  *   codexProbes.ts           who is signed in, which models there are, how much is used
  *   codexExecutablePath.ts   finds the one version that can be spoken with
