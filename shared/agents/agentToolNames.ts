@@ -17,6 +17,7 @@ export const HALVORAN_MCP_TOOL_NAMES = [
   'halvoran_list_tasks',
   'halvoran_report_finding',
   'halvoran_report_step',
+  'halvoran_request_user_input',
   'halvoran_resolve_finding',
   'halvoran_update_sprint_task',
   'halvoran_update_task',

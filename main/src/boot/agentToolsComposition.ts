@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { AppServices } from '../ipc/services';
 import { makeDatabaseLike } from '../orchestrator/databaseLike';
-import { registerFindingTools } from '../orchestrator/inbox/agentTools';
+import { registerFindingTools, registerQuestionTool } from '../orchestrator/inbox';
 import {
   McpServerLifecycle,
   makeAgentRequests,
@@ -37,6 +37,7 @@ export async function openAgentSocket(services: AppServices): Promise<BootHooks>
   const db = makeDatabaseLike(databaseService);
   const dataDirectory = getHalvoranDirectory();
   registerRunTool({ db, artifactsFolderOf: (runId) => join(dataDirectory, 'artifacts', 'runs', runId) });
+  registerQuestionTool();
   registerFindingTools({ db, logger, hasActiveExecution: (runId) => isExecuting(services, runId) });
 
   const terminalListeners: TerminalListeners = {};

@@ -8,7 +8,7 @@ import { shippedFile } from '../utils/shippedFile';
 import { registerBacklogTools } from './backlog';
 import { buildBuiltInWorkflows } from './builtInWorkflows';
 import { renderCustomFlowPrompt } from './customFlowPrompt';
-import { registerFindingTools } from './inbox';
+import { registerFindingTools, registerQuestionTool } from './inbox';
 import { registerRunTool } from './mcpServer';
 import { findAgentTool } from './mcpServer/toolRegistry';
 import { composeStepPrompt } from './programmatic/stepPrompt';
@@ -20,7 +20,6 @@ const AWAITED = [
   'halvoran_get_idea_components',
   'halvoran_report_artifact',
   'halvoran_report_step',
-  'halvoran_request_user_input',
   'halvoran_request_verification',
   'halvoran_set_idea_component',
 ];
@@ -30,6 +29,7 @@ beforeEach(() => {
   const deps = { db, logger: recordingLogger() };
   registerBacklogTools(deps);
   registerFindingTools(deps);
+  registerQuestionTool();
   registerRunTool({ db, artifactsFolderOf: () => '' });
 });
 

@@ -11,9 +11,10 @@
  *   approvalTable.ts, questionTable.ts         the calls and questions themselves
  *   approvalRecovery.ts, questionRecovery.ts   what becomes of them after a restart
  *   bashRules.ts           which command lines the permission rules cover; readOnlyCommands.ts those that do no harm
- *   agentTools.ts          what agents are offered
+ *   agentTools.ts          what agents are offered; questionTool.ts lets them ask
  *
  * Modules of the orchestration core import single files; the composition imports this one.
  */
 export { registerFindingTools } from './agentTools';
 export { maybeResumeRun } from './gateRunStatus';
+export { registerQuestionTool } from './questionTool';
