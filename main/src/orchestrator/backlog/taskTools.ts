@@ -15,6 +15,7 @@ import { resolveBacklogRef, selectProjectBacklog, selectTaskById } from '../back
 import type { RunCaller } from '../mcpServer/agentCaller';
 import { pageOf, sliceOf } from '../mcpServer/answerPages';
 import { ToolRefusal } from '../mcpServer/toolRegistry';
+import { documentText, LONGEST_LIST, noteText, shortText, titleText } from '../mcpServer/toolTexts';
 import { openConflictNotes } from '../openConflictNotes';
 import { TaskChangeRouter } from '../taskChangeRouter';
 import { findEntity, findEntityById } from './entityTable';
@@ -30,23 +31,28 @@ export interface TaskToolsDeps {
 }
 
 const content = {
-  summary: z.string().optional().describe('One or two sentences.'),
-  body: z.string().optional().describe('Markdown.'),
+  summary: noteText.optional().describe('One or two sentences.'),
+  body: documentText.optional().describe('Markdown.'),
   priority: z.enum(BACKLOG_PRIORITIES).optional().describe('P0 is the highest.'),
   category: z.enum(BACKLOG_CATEGORIES).optional(),
   scope: z.enum(IDEA_SCOPES).optional().describe('Of an idea: "small" when one or two tasks will do.'),
-  originating_idea_id: z.string().optional().describe('The idea that it comes from.'),
-  parent_epic_id: z.string().optional().describe('The epic of a task.'),
-  depends_on: z.array(z.string()).optional().describe('Tasks that have to be finished before this one.'),
+  originating_idea_id: shortText.optional().describe('The idea that it comes from.'),
+  parent_epic_id: shortText.optional().describe('The epic of a task.'),
+  depends_on: z
+    .array(shortText)
+    .max(LONGEST_LIST)
+    .optional()
+    .describe('Tasks that have to be finished before this one.'),
   files: z
-    .array(z.object({ path: z.string(), ownership: z.enum(['owned', 'readonly']).default('owned') }))
+    .array(z.object({ path: shortText, ownership: z.enum(['owned', 'readonly']).default('owned') }))
+    .max(LONGEST_LIST)
     .optional()
     .describe('Files that the task will touch, from the root of the repository.'),
 };
 
 export const createTaskInput = z.object({
   task_type: z.enum(BACKLOG_ENTITY_TYPES),
-  title: z.string().trim().min(1),
+  title: titleText,
   ...content,
 });
 
@@ -71,7 +77,7 @@ export async function createTask(
 
 export const updateTaskInput = z.object({
   task_id: z.string().describe('An id or a ref, such as TASK-042.'),
-  title: z.string().trim().min(1).optional(),
+  title: titleText.optional(),
   ...content,
   expected_version: z.number().int().optional().describe('Refuses when somebody has changed it since.'),
 });
@@ -157,8 +163,8 @@ export function getTask(
 
 export const listTasksInput = z.object({
   task_type: z.enum(BACKLOG_ENTITY_TYPES).optional(),
-  originating_idea_id: z.string().optional().describe('Only what comes from this idea.'),
-  parent_epic_id: z.string().optional().describe('Only the tasks of this epic.'),
+  originating_idea_id: shortText.optional().describe('Only what comes from this idea.'),
+  parent_epic_id: shortText.optional().describe('Only the tasks of this epic.'),
   include_finished: z.boolean().default(false),
   next: z.number().int().min(0).default(0).describe('From the answer before.'),
 });

@@ -71,6 +71,22 @@ test('a long list reaches the agent in pages', async () => {
   expect(read.sort()).toEqual(titles);
 });
 
+test('an agent that reports without end is stopped, and nothing is stored of what is too long', async () => {
+  const { db, list, report, resolve } = await inboxOfAgents();
+  const runId = insertRun(db);
+  await expect(report(runId, { title: 'x'.repeat(7_000_000) })).rejects.toThrow();
+  const reports = Array.from({ length: 205 }, (_, index) => report(runId, { title: `Finding ${index}` }));
+  const answers = await Promise.allSettled(reports);
+  const refused = answers.filter(({ status }) => status === 'rejected');
+  expect(refused).toHaveLength(5);
+  expect(refused[0]).toMatchObject({
+    reason: { message: expect.stringContaining('200 findings of this run') },
+  });
+  const [first] = (await list(runId)).findings;
+  await resolve(runId, { finding_id: first?.finding_id });
+  await report(runId, { title: 'One more' });
+});
+
 test('a workflow run settles its own findings and those it was seeded with; a chat any of its project', async () => {
   const { db, list, report, resolve, item } = await inboxOfAgents();
   const other = insertRun(db);

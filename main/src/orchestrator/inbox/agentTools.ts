@@ -14,12 +14,14 @@ import { resolveBacklogRef } from '../backlogReadModel';
 import type { RunCaller } from '../mcpServer/agentCaller';
 import { pageOf } from '../mcpServer/answerPages';
 import { registerAgentTool, ToolRefusal } from '../mcpServer/toolRegistry';
+import { documentText, LONGEST_LIST, noteText, shortText, titleText } from '../mcpServer/toolTexts';
 import { resumeRunOf } from '../resolveReviewItemHandler';
 import { ReviewItemRouter } from '../reviewItemRouter';
 import { selectSessionRunScope } from '../sessionRunScope';
 import { selectRun } from '../workflowStore';
 import { agentDecision } from './agentDecisions';
 import {
+  countRunPendingFindings,
   type ProjectFinding,
   type RunFinding,
   selectProjectFindings,
@@ -77,32 +79,52 @@ export function registerFindingTools(deps: FindingToolsDeps): void {
     input: z.object({
       finding_id: z.string(),
       resolution_kind: z.enum(['fixed', 'triaged']),
-      note: z.string().default(''),
+      note: noteText.default(''),
     }),
     handler: (args, caller) => resolveFinding(deps, args, caller),
   });
 }
 
+const LONGEST_PAYLOAD = 500_000;
+
 const reportInput = z.object({
   kind: z.enum(['finding', 'decision']).default('finding'),
-  title: z.string().trim().min(1).describe('One line.'),
-  body: z.string().optional().describe('Markdown.'),
+  title: titleText.describe('One line.'),
+  body: documentText.optional().describe('Markdown.'),
   severity: z.enum(['info', 'warning', 'error']).optional(),
   blocking: z
     .boolean()
     .default(false)
     .describe('Whether the run must not go on before a person has seen it.'),
-  category: z.string().optional().describe('One or two words, such as "build-break".'),
+  category: shortText.optional().describe('One or two words, such as "build-break".'),
   locations: z
-    .array(z.object({ path: z.string(), line: z.number().int().optional() }))
+    .array(z.object({ path: shortText, line: z.number().int().optional() }))
+    .max(LONGEST_LIST)
     .optional()
     .describe('Paths count from the repository.'),
-  suggested_fix: z.string().optional(),
-  task_id: z.string().optional().describe('The task at which it was found, by its id or ref.'),
-  reported_by: z.string().optional().describe('The sub-agent whose finding you pass on.'),
-  payload: z.looseObject({ gate: z.string() }).optional().describe('For decisions only.'),
+  suggested_fix: documentText.optional(),
+  task_id: shortText.optional().describe('The task at which it was found, by its id or ref.'),
+  reported_by: shortText.optional().describe('The sub-agent whose finding you pass on.'),
+  payload: z
+    .looseObject({ gate: z.string() })
+    .refine((payload) => JSON.stringify(payload).length <= LONGEST_PAYLOAD, 'is too long')
+    .optional()
+    .describe('For decisions only.'),
 });
 export type ReportArguments = z.output<typeof reportInput>;
+
+/** More than anybody reads. An agent that reports without end would fill the inbox and the database. */
+const MOST_OPEN_FINDINGS = 200;
+
+/** Reports on their way into the database, by their runs. */
+const underWay = new Map<string, number>();
+
+function refuseTooMany(db: DatabaseLike, runId: string): void {
+  const open = countRunPendingFindings(db, runId) + (underWay.get(runId) ?? 0);
+  if (open < MOST_OPEN_FINDINGS) return;
+  const advice = 'Settle some with halvoran_resolve_finding, and report what belongs together as one.';
+  throw new ToolRefusal('too_many_findings', `${open} findings of this run are open. ${advice}`);
+}
 
 /** Nobody waits for the write: an agent that reports must not be held up, nor fail, by what it reports. */
 function fileFinding({ db, logger }: FindingToolsDeps, args: ReportArguments, caller: RunCaller) {
@@ -112,20 +134,28 @@ function fileFinding({ db, logger }: FindingToolsDeps, args: ReportArguments, ca
   const payload = { kind: 'finding', category, suggestedFix, locations };
   const { runId, projectId } = caller;
   const entityId = args.task_id && taskIdOf(db, projectId, args.task_id);
+  refuseTooMany(db, runId);
+  underWay.set(runId, (underWay.get(runId) ?? 0) + 1);
   inBackground(`[AgentTools] storing a finding of run ${runId}`, logger, () =>
-    ReviewItemRouter.getInstance().applyReviewItem(projectId, {
-      op: 'create',
-      kind: 'finding',
-      actor,
-      source: actor,
-      runId,
-      ...(entityId && { entityType: 'task', entityId }),
-      title,
-      body,
-      severity,
-      blocking,
-      payload,
-    }),
+    ReviewItemRouter.getInstance()
+      .applyReviewItem(projectId, {
+        op: 'create',
+        kind: 'finding',
+        actor,
+        source: actor,
+        runId,
+        ...(entityId && { entityType: 'task', entityId }),
+        title,
+        body,
+        severity,
+        blocking,
+        payload,
+      })
+      .finally(() => {
+        const others = (underWay.get(runId) ?? 1) - 1;
+        if (others > 0) underWay.set(runId, others);
+        else underWay.delete(runId);
+      }),
   );
   return { recorded: true };
 }
