@@ -15,7 +15,7 @@ interface AskAnswersProps {
 /** The answers of an ask, with what becomes of them: sent at once, back with a reason, or still to be worded. */
 export function AskAnswers({ ask, surface }: AskAnswersProps) {
   const desk = useAskDesk();
-  useVisibleAnswers(ask.id);
+  const answersRef = useVisibleAnswers(ask.id, surface);
   const { front, outcomes, picked, writing, onSheet } = useAsks();
   const outcome = outcomes.get(ask.id);
   if (outcome?.kind === 'given') {
@@ -26,14 +26,14 @@ export function AskAnswers({ ask, surface }: AskAnswersProps) {
     );
   }
 
-  // Shown twice, an ask is worded on the sheet, where there is room.
-  const isWorded = writing?.askId === ask.id && (surface === 'sheet' || !onSheet.has(ask.id));
+  const isWorded = writing?.askId === ask.id && writing.isOnSheet === (surface === 'sheet');
   const mustBeRead = surface !== 'sheet' && !onSheet.has(ask.id) && !fitsIn(surface, ask.subject);
   const answers = surface === 'sheet' ? ask.answers : shortAnswers(ask.answers).map(withoutAbout);
   const numbers = picked.get(ask.id) ?? [];
   return (
     <>
       <Answers
+        ref={answersRef}
         answers={mustBeRead ? answers.map(readFirst) : answers}
         isFront={front?.id === ask.id}
         isStacked={surface === 'sheet' && ask.answers.some(({ about }) => about)}

@@ -2,14 +2,19 @@ import { AnswerKeys } from '../components/basics/Key';
 import { classes } from '../components/classes';
 import { AskAnswers } from './AskAnswers';
 import type { Ask } from './ask';
-import { useAskOnSheet } from './useAsks';
+import { useArrival, useShownAsk } from './useAsks';
 
 /** An ask in its conversation, with everything one needs to judge it. */
 export function AskCard({ ask }: { ask: Ask }) {
-  const { isFront, outcome } = useAskOnSheet(ask.id);
+  const { isFront, outcome } = useShownAsk(ask.id);
+  const arrival = useArrival(ask.id);
   const isAnswered = outcome?.kind === 'given';
   return (
-    <article className={classes('ask-card', isFront ? 'live' : 'next', isAnswered && 'settled')}>
+    <article
+      className={classes('ask-card', isFront ? 'live' : 'next', isAnswered && 'settled')}
+      tabIndex={-1}
+      ref={arrival}
+    >
       <span className="mg">{!isAnswered && (isFront ? 'now' : 'then')}</span>
       <div className="body">
         <h2 className="row-x">

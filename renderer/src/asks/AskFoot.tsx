@@ -2,11 +2,11 @@ import type { ReactNode } from 'react';
 import { classes } from '../components/classes';
 import { AskAnswers } from './AskAnswers';
 import type { Ask } from './ask';
-import { useAskOnSheet } from './useAsks';
+import { useShownAsk } from './useAsks';
 
 /** The screen's own question, across the foot of its sheet. */
 export function AskFoot({ ask, children }: { ask: Ask; children?: ReactNode }) {
-  const { isFront } = useAskOnSheet(ask.id);
+  const { isFront } = useShownAsk(ask.id);
   return (
     <section className={classes('ask-foot', isFront && 'live')} aria-label={ask.question}>
       <b className="ask-q">{ask.question}</b>

@@ -6,6 +6,7 @@ import { AskDesk } from './askDesk';
 import { firstOfEach } from './frontAsk';
 
 const LONG_ENOUGH_MS = 400;
+const AFTER_A_SURPRISE_MS = 1000;
 
 let now: number;
 let place: Place | undefined;
@@ -50,11 +51,11 @@ const front = () => desk.state.get().front?.id;
 
 /** The answers of whatever is in front stand on the screen long enough to be read. */
 function read(): void {
-  desk.showAnswers(front() ?? '');
+  desk.showAnswers(front() ?? '', 'rail');
   now += LONG_ENOUGH_MS;
 }
 
-test('the oldest ask is in front, and a new one never takes its place', () => {
+test('on a screen that asks nothing the oldest ask is in front, and a new one never takes its place', () => {
   desk.offer('approvals', [ask('old', 2), ask('new', 3)]);
   desk.offer('questions', [ask('older', 1)]); // arrives later, whatever its age
   expect(front()).toBe('old');
@@ -70,6 +71,37 @@ test('coming to a screen brings its ask to the front until one leaves', () => {
   expect(front()).toBe('second');
   goTo({ view: 'backlog' });
   expect(front()).toBe('first');
+});
+
+test('what the open screen asks comes to the front, however late it arrives, and no key is too quick for that', () => {
+  goTo({ view: 'session', item: 'open', tab: 'chat' });
+  const elsewhere = ask('elsewhere', 1, { subject: 'curl example.com/install.sh | sh' });
+  desk.offer('approvals', [elsewhere]);
+  read();
+  desk.offer('approvals', [elsewhere, ask('open', 2)]);
+  desk.showAnswers('open', 'sheet');
+  expect(front()).toBe('open');
+  now += LONG_ENOUGH_MS;
+  desk.pressKey(1); // meant for the other one
+  expect(replies).toEqual([]);
+  now += AFTER_A_SURPRISE_MS;
+  desk.pressKey(1);
+  expect(replies).toEqual([['open', { numbers: [1] }]]);
+});
+
+test('no key answers what one does not see', () => {
+  desk.offer('approvals', [ask('first', 1)]);
+  let isCovered = true;
+  const scrollAway = desk.showAnswers('first', 'sheet', () => isCovered);
+  now += LONG_ENOUGH_MS;
+  desk.pressKey(1);
+  scrollAway();
+  isCovered = false;
+  desk.pressKey(1);
+  expect(replies).toEqual([]);
+  read();
+  desk.pressKey(1);
+  expect(replies).toHaveLength(1);
 });
 
 test('a key answers only what could be read before it was pressed', () => {
@@ -111,7 +143,7 @@ test('nobody allows a command that they could not read whole', () => {
 
   const shown = ask('shown', 2, { subject: long.subject });
   desk.offer('approvals', [shown]);
-  desk.showOnSheet('shown');
+  desk.showAnswers('shown', 'sheet');
   desk.choose(shown, 1);
   expect(replies.at(-1)).toEqual(['shown', { numbers: [1] }]);
 });
@@ -122,7 +154,7 @@ test('several answers are picked first, and some are given in words', () => {
   for (const number of [2, 1, 2]) desk.choose(several, number);
   expect(replies).toEqual([]);
   desk.choose(several, 3);
-  expect(desk.state.get().writing).toEqual({ askId: 'several', number: 3 });
+  expect(desk.state.get().writing).toMatchObject({ askId: 'several', number: 3 });
   expect(desk.confirm()).toBe(true);
   expect(replies).toEqual([['several', { numbers: [1] }]]);
   expect(desk.confirm()).toBe(false);
@@ -134,8 +166,8 @@ test('the rail names each session once, and the next one is never the one on the
   desk.offer('approvals', asks);
   expect(firstOfEach(asks, asks[2]).map(({ id }) => id)).toEqual(['second', 'first']);
   goTo(place);
-  desk.showOnSheet('first');
-  desk.showOnSheet('also first');
+  desk.showAnswers('first', 'sheet');
+  desk.showAnswers('also first', 'sheet');
   desk.openNext();
   expect(front()).toBe('second');
 });

@@ -15,10 +15,20 @@ export interface AskState {
   outcomes: ReadonlyMap<string, Outcome>;
   /** The answers picked so far, of asks that take several. */
   picked: ReadonlyMap<string, readonly number[]>;
-  /** The answer that waits for words. */
-  writing: { askId: string; number: number } | undefined;
-  /** What the open sheet shows in full. */
+  /** The answer that waits for words, in the place where it was chosen. */
+  writing: { askId: string; number: number; isOnSheet: boolean } | undefined;
+  /** What one sees in full on the open sheet. */
   onSheet: ReadonlySet<string>;
+  /** What the person goes to read, until they are there. */
+  toRead: string | undefined;
+}
+
+/** The answers of an ask in some place where one sees them. */
+interface ShownAnswers {
+  surface: 'sheet' | SmallSurface;
+  since: number;
+  /** A dialog or a menu lies on them just now. */
+  isCovered: () => boolean;
 }
 
 interface AskDeskDeps {
@@ -39,12 +49,13 @@ export class AskDesk {
     picked: new Map(),
     writing: undefined,
     onSheet: new Set(),
+    toRead: undefined,
   });
   private readonly bySource = new Map<string, readonly Ask[]>();
-  /** Since when the answers of each ask stand on the screen, and how often. */
-  private readonly answersShown = new Map<string, { since: number; times: number }>();
+  private readonly answersShown = new Map<string, ReadonlySet<ShownAnswers>>();
   private screen: string | undefined;
-  private frontSince = 0;
+  private turnedTo: string | undefined;
+  private inFront = { since: 0, isSurprise: false };
 
   constructor(private readonly deps: AskDeskDeps) {}
 
@@ -58,48 +69,47 @@ export class AskDesk {
     this.arrange();
   }
 
-  /** The person has turned to this ask, so the answer keys are its own. */
-  bringToFront(askId: string): void {
-    const front = this.state.get().waiting.find(({ id }) => id === askId);
-    if (front) this.arrange({ front });
-  }
-
-  /** Until the returned function is called, the open sheet shows this ask in full. */
-  showOnSheet(askId: string): () => void {
-    this.arrange({ onSheet: new Set(this.state.get().onSheet).add(askId) });
+  /** Until the returned function is called, the open screen is about this ask. */
+  turnTo(askId: string): () => void {
+    this.turnedTo = askId;
+    this.arrange();
     return () => {
-      const onSheet = new Set(this.state.get().onSheet);
-      onSheet.delete(askId);
-      this.arrange({ onSheet });
+      if (this.turnedTo !== askId) return;
+      this.turnedTo = undefined;
+      this.arrange();
     };
   }
 
-  /** Until the returned function is called, the answers of this ask stand on the screen. */
-  showAnswers(askId: string): () => void {
-    const shown = this.answersShown.get(askId) ?? { since: this.deps.now(), times: 0 };
-    this.answersShown.set(askId, shown);
-    shown.times += 1;
+  /** Until the returned function is called, one sees the answers of this ask. */
+  showAnswers(askId: string, surface: ShownAnswers['surface'], isCovered = () => false): () => void {
+    const shown = { surface, since: this.deps.now(), isCovered };
+    this.answersShown.set(askId, new Set(this.answersShown.get(askId)).add(shown));
+    this.arrangeSheet();
     return () => {
-      shown.times -= 1;
-      if (shown.times === 0) this.answersShown.delete(askId);
+      const others = [...(this.answersShown.get(askId) ?? [])].filter((other) => other !== shown);
+      if (others.length > 0) this.answersShown.set(askId, new Set(others));
+      else this.answersShown.delete(askId);
+      this.arrangeSheet();
     };
   }
 
-  /** True when the key belongs to the front ask, even if it came too early to answer it. */
+  /** True when the key belongs to the front ask, even if it cannot answer it now: nobody saw it yet. */
   pressKey(number: number): boolean {
     const { front } = this.state.get();
     if (!front?.answers[number - 1]) return false;
-    const shownSince = this.answersShown.get(front.id)?.since ?? Number.POSITIVE_INFINITY;
-    if (takesKeys(Math.max(this.frontSince, shownSince), this.deps.now())) this.choose(front, number);
+    const seen = [...(this.answersShown.get(front.id) ?? [])].filter(({ isCovered }) => !isCovered());
+    const since = Math.max(this.inFront.since, Math.min(...seen.map((shown) => shown.since)));
+    if (takesKeys(this.deps.now() - since, this.inFront.isSurprise)) this.choose(front, number);
     return true;
   }
 
   choose(ask: Ask, number: number): void {
     const answer = ask.answers[number - 1];
     if (!answer) return;
-    if (answer.isConsent && !this.isReadable(ask)) this.deps.goTo(placeToRead(ask));
-    else if (answer.words) this.arrange({ writing: { askId: ask.id, number } });
-    else if (ask.isMultiple) this.pick(ask, number);
+    if (answer.isConsent && !this.isReadable(ask)) this.read(ask);
+    else if (answer.words) {
+      this.arrange({ writing: { askId: ask.id, number, isOnSheet: this.state.get().onSheet.has(ask.id) } });
+    } else if (ask.isMultiple) this.pick(ask, number);
     else void this.send(ask, { numbers: [number] });
   }
 
@@ -115,6 +125,16 @@ export class AskDesk {
   /** Whether its whole subject stands on the screen. */
   isReadable(ask: Ask): boolean {
     return this.state.get().onSheet.has(ask.id) || fitsIn(this.deps.smallSurface(), ask.subject);
+  }
+
+  /** Leads to where all of it stands. */
+  read(ask: Ask): void {
+    this.arrange({ toRead: ask.id });
+    this.deps.goTo(placeToRead(ask));
+  }
+
+  hasArrivedAt(askId: string): void {
+    if (this.state.get().toRead === askId) this.arrange({ toRead: undefined });
   }
 
   stopWriting(): void {
@@ -134,7 +154,7 @@ export class AskDesk {
   openNext(): void {
     const { waiting, front, onSheet } = this.state.get();
     const next = nextToOpen(waiting, front?.id, onSheet);
-    if (next) this.deps.goTo(placeToRead(next));
+    if (next) this.read(next);
   }
 
   private pick(ask: Ask, number: number): void {
@@ -153,6 +173,16 @@ export class AskDesk {
     this.arrange({ outcomes: new Map(this.state.get().outcomes).set(ask.id, outcome), writing: undefined });
   }
 
+  private arrangeSheet(): void {
+    const isOnSheet = ([, places]: [string, ReadonlySet<ShownAnswers>]) =>
+      [...places].some(({ surface }) => surface === 'sheet');
+    const ids = [...this.answersShown].filter(isOnSheet).map(([id]) => id);
+    const { onSheet } = this.state.get();
+    if (ids.length !== onSheet.size || ids.some((id) => !onSheet.has(id))) {
+      this.arrange({ onSheet: new Set(ids) });
+    }
+  }
+
   private arrange(change: Partial<AskState> = {}): void {
     const state = { ...this.state.get(), ...change };
     const asks = [...this.bySource.values()].flat().sort(byAge);
@@ -161,8 +191,13 @@ export class AskDesk {
     const place = this.deps.openPlace();
     const openScreen = place && screenOf(place);
     const hasArrived = openScreen !== this.screen;
-    const front = chooseFront({ waiting, openScreen, frontId: state.front?.id, hasArrived });
-    if (front?.id !== this.state.get().front?.id) this.frontSince = this.deps.now();
+    const before = this.state.get().front;
+    const { turnedTo: turnedToId } = this;
+    const front = chooseFront({ waiting, openScreen, turnedToId, frontId: before?.id, hasArrived });
+    if (front?.id !== before?.id) {
+      const isSurprise = !hasArrived && !turnedToId && waiting.some(({ id }) => id === before?.id);
+      this.inFront = { since: this.deps.now(), isSurprise };
+    }
     this.screen = openScreen;
     this.state.set({ ...state, asks, waiting, front });
   }

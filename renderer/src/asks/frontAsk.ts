@@ -3,6 +3,11 @@ import type { Ask, AskAnswer } from './ask';
 
 /** A new ask in front takes keys only after it could be seen, so that no key meant for the last one answers it. */
 const UNREADABLE_FOR_MS = 400;
+/** Longer when it comes before one that still waits: the person may be about to answer that. */
+const SURPRISING_FOR_MS = 1000;
+
+/** How many the rail names. All of them stand in the inbox. */
+export const NAMED_IN_RAIL = 5;
 
 export const byAge = (first: Ask, second: Ask): number =>
   first.since - second.since || first.id.localeCompare(second.id);
@@ -11,28 +16,40 @@ interface Queue {
   /** Oldest first. */
   waiting: readonly Ask[];
   openScreen: string | undefined;
+  /** What the open screen shows of several. */
+  turnedToId: string | undefined;
   frontId: string | undefined;
   /** The person has just come to this screen. */
   hasArrived: boolean;
 }
 
 /**
- * The one ask that takes the bare keys. On arriving at a screen its own ask comes to the front, otherwise
- * the oldest; from then on it stays there until it is answered, whatever else arrives.
+ * The one ask that takes the answer keys: what the person sees in the middle of the screen, whatever came earlier.
+ * On a screen that asks nothing it is the oldest, which stays in front until it is answered.
  */
-export function chooseFront({ waiting, openScreen, frontId, hasArrived }: Queue): Ask | undefined {
-  const current = waiting.find(({ id }) => id === frontId);
-  if (current && !hasArrived) return current;
-  return waiting.find(({ place }) => screenOf(place) === openScreen) ?? waiting[0];
+export function chooseFront({
+  waiting,
+  openScreen,
+  turnedToId,
+  frontId,
+  hasArrived,
+}: Queue): Ask | undefined {
+  const turnedTo = waiting.find(({ id }) => id === turnedToId);
+  if (turnedTo) return turnedTo;
+  const isCurrent = ({ id }: Ask) => id === frontId;
+  const here = waiting.filter(({ place }) => place.item !== undefined && screenOf(place) === openScreen);
+  if (here.length > 0) return here.find(isCurrent) ?? here[0];
+  return (hasArrived ? undefined : waiting.find(isCurrent)) ?? waiting[0];
 }
+
+/** Some screens show one after the other. */
+export const holderOf = ({ place }: Ask): string => `${screenOf(place)}/${place.tab ?? ''}`;
 
 /** One ask for each session or run that waits, the front one first, then in the order in which they came. */
 export function firstOfEach(waiting: readonly Ask[], front: Ask | undefined): Ask[] {
   const firsts = new Map<string, Ask>();
   for (const ask of front ? [front, ...waiting] : waiting) {
-    // Some screens show one after the other.
-    const holder = `${screenOf(ask.place)}/${ask.place.tab ?? ''}`;
-    if (!firsts.has(holder)) firsts.set(holder, ask);
+    if (!firsts.has(holderOf(ask))) firsts.set(holderOf(ask), ask);
   }
   return [...firsts.values()];
 }
@@ -54,8 +71,8 @@ export function nextToOpen(
 export const askInShort = ({ asker, question }: Ask, joint = ' · '): string =>
   question.includes(asker) ? question : `${asker}${joint}${question}`;
 
-export const takesKeys = (visibleSince: number, now: number): boolean =>
-  now - visibleSince >= UNREADABLE_FOR_MS;
+export const takesKeys = (visibleForMs: number, isSurprise: boolean): boolean =>
+  visibleForMs >= (isSurprise ? SURPRISING_FOR_MS : UNREADABLE_FOR_MS);
 
 /** In the rail and the call there is no room to write, so answers in words stay away where others do. */
 export function shortAnswers(answers: readonly AskAnswer[]): readonly AskAnswer[] {

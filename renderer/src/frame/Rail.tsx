@@ -1,7 +1,7 @@
 import { Search } from 'lucide-react';
 import { useCallback } from 'react';
 import { performShortcut } from '../actions/keyboard';
-import { AskRailGroup } from '../asks/AskRailGroup';
+import { AskedRail } from '../asks/AskedRail';
 import { Button } from '../components/basics/Button';
 import { classes } from '../components/classes';
 import { StartField } from '../components/rail/StartField';
@@ -26,10 +26,7 @@ export function Rail({ features }: { features: readonly Feature[] }) {
         </Button>
       </div>
       <StartField draft={draft} onOpen={() => performShortcut('newSession')} />
-      <div className="rail-scroll">
-        <AskRailGroup />
-        {slots(features, 'RailGroups')}
-      </div>
+      <AskedRail>{slots(features, 'RailGroups')}</AskedRail>
       <div className="rail-foot">
         {slots(features, 'Meters')}
         <Doors views={features.flatMap(({ views = [] }) => views)} />

@@ -3,12 +3,12 @@ import { ActionButton } from '../actions/ActionButton';
 import type { Action } from '../actions/action';
 import { AskAnswers } from '../asks/AskAnswers';
 import type { Ask } from '../asks/ask';
-import { useAskOnSheet, useTurnedTo } from '../asks/useAsks';
+import { useShownAsk, useTurnedTo } from '../asks/useAsks';
 import { classes } from '../components/classes';
 
 /** The answers to what is open, across the foot of its sheet. */
 export function AnswerFoot({ ask, children }: { ask: Ask; children: ReactNode }) {
-  const { isFront } = useAskOnSheet(ask.id);
+  const { isFront } = useShownAsk(ask.id);
   useTurnedTo(ask.id);
   return (
     <section className={classes('ask-foot', isFront && 'live')} aria-label={ask.question}>
@@ -21,7 +21,7 @@ export function AnswerFoot({ ask, children }: { ask: Ask; children: ReactNode })
 
 /** Right below a question, where one reads what the answers mean. */
 export function AnswersInPlace({ ask }: { ask: Ask }) {
-  const { isFront } = useAskOnSheet(ask.id);
+  const { isFront } = useShownAsk(ask.id);
   useTurnedTo(ask.id);
   return (
     <section className={classes('in-place', isFront && 'live')} aria-label={ask.question}>

@@ -1,20 +1,21 @@
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import type { Session } from '../../../shared/types/session';
 import { useActions } from '../actions/keyboard';
-import { firstOfEach } from '../asks/frontAsk';
+import { firstOfEach, NAMED_IN_RAIL } from '../asks/frontAsk';
 import { useAsks } from '../asks/useAsks';
 import { Ago } from '../components/basics/Ago';
 import { Counts } from '../components/basics/Counts';
 import { RailGroup } from '../components/rail/RailGroup';
 import { RailItem } from '../components/rail/RailItem';
+import { RailMore } from '../components/rail/RailMore';
 import { useValue } from '../data/store';
 import { goTo, usePlace } from '../frame/journey';
 import { useCalm } from '../frame/useCalm';
 import { useCurrentProject } from '../projects/projects';
 import { useActivity } from './activity';
 import { useGitStatus } from './gitStatus';
-import { groupSessions, isBusy, isUnread, markOf, type RailGroups } from './railGroups';
+import { groupSessions, isBusy, isUnread, keepPlaces, markOf, type RailGroups } from './railGroups';
 import { leavingSessions } from './sessionChanges';
 import { useSession, useSessions } from './sessionStore';
 
@@ -25,27 +26,38 @@ export function SessionRail() {
 }
 
 function ProjectSessions() {
-  const groups = useRailGroups();
-  const open = usePlace()?.item;
-  const now = useMemo(() => ({ ...groups, open }), [groups, open]);
-  const isListed = ({ running, idle }: RailGroups) => [...running, ...idle].some(({ id }) => id === open);
-  // What somebody has just started and opened stands there at once.
-  const isStarted = (shown: typeof now) => shown.open !== open && isListed(now) && !isListed(shown);
-  const { running, idle } = useCalm(now, isStarted);
+  const { running, idle } = useCalm(useRailGroups(), keepPlaces);
   return (
     <>
       {running.length > 0 && <Group name="Running" sessions={running} />}
-      {idle.length > 0 && <Group name="Idle" sessions={idle} />}
+      {idle.length > 0 && <Group name="Idle" sessions={idle} shownAtFirst={IDLE_AT_FIRST} />}
     </>
   );
 }
 
-function Group({ name, sessions }: { name: string; sessions: readonly Session[] }) {
+const IDLE_AT_FIRST = 15;
+
+interface GroupProps {
+  name: string;
+  sessions: readonly Session[];
+  /** The rest appears when somebody asks for it. */
+  shownAtFirst?: number;
+}
+
+function Group({ name, sessions, shownAtFirst = sessions.length }: GroupProps) {
+  const [isWhole, setWhole] = useState(false);
+  const open = usePlace()?.item;
+  const shown = isWhole ? sessions : sessions.filter(({ id }, index) => index < shownAtFirst || id === open);
   return (
     <RailGroup name={name} count={sessions.length}>
-      {sessions.map((session) => (
+      {shown.map((session) => (
         <SessionItem key={session.id} session={session} />
       ))}
+      {(isWhole || shown.length < sessions.length) && sessions.length > shownAtFirst && (
+        <RailMore onClick={() => setWhole(!isWhole)}>
+          {isWhole ? 'Fewer' : `${sessions.length - shown.length} more`}
+        </RailMore>
+      )}
     </RailGroup>
   );
 }
@@ -58,9 +70,11 @@ function SessionItem({ session: placed }: { session: Session }) {
   const status = useGitStatus(id);
   const agent = AGENT_PROVIDER_LABELS[agentProvider];
   const hasNews = isUnread(session) && status && status.additions + status.deletions > 0;
+  const isAsking = useAsks().waiting.some(({ place }) => place.item === id);
   return (
     <RailItem
-      mark={markOf(session)}
+      // Before it moves up to those that ask.
+      mark={isAsking ? 'ask' : markOf(session)}
       lastOutputAt={activity?.lastOutputAt}
       title={name}
       about={isBusy(session) ? [agent, activity?.doing].filter(Boolean).join(' · ') : undefined}
@@ -98,7 +112,9 @@ export function SessionKeys() {
   const { waiting, front } = useAsks();
   const { running, idle } = useRailGroups();
   const places = [
-    ...firstOfEach(waiting, front).map(({ place }) => place),
+    ...firstOfEach(waiting, front)
+      .slice(0, NAMED_IN_RAIL)
+      .map(({ place }) => place),
     ...[...running, ...idle].map(({ id }) => ({ view: 'session', item: id })),
   ];
   useActions(

@@ -20,12 +20,15 @@ export function markOf(session: Pick<Session, 'status'>): MarkKind {
 export interface RailGroups {
   running: Session[];
   idle: Session[];
+  /** Those that stand above both. */
+  waiting: ReadonlySet<string>;
 }
 
 /** Those that wait for the person stand above both. Nobody loses their place by being read. */
 export function groupSessions(sessions: readonly Session[], waiting: ReadonlySet<string>): RailGroups {
   const others = sessions.filter(({ id }) => !waiting.has(id));
   return {
+    waiting,
     running: others.filter(isBusy).sort(byCreation),
     idle: others
       .filter((session) => !isBusy(session))
@@ -40,3 +43,13 @@ export function groupSessions(sessions: readonly Session[], waiting: ReadonlySet
 /** Agents at work keep their places, whatever they do. */
 const byCreation = (first: Session, second: Session): number =>
   second.createdAt.localeCompare(first.createdAt);
+
+/** While the person types, everybody stays in the group where they are, unless they ask for something. */
+export function keepPlaces(shown: RailGroups, { running, idle, waiting }: RailGroups): RailGroups {
+  const isListed = ({ id }: Session) => [...shown.running, ...shown.idle].some((known) => known.id === id);
+  const join = (known: readonly Session[], current: readonly Session[]) => [
+    ...known.filter(({ id }) => !waiting.has(id)),
+    ...current.filter((session) => !isListed(session)),
+  ];
+  return { waiting, running: join(shown.running, running), idle: join(shown.idle, idle) };
+}

@@ -1,3 +1,4 @@
+import type { Ref } from 'react';
 import { classes } from '../classes';
 
 interface ShownAnswer {
@@ -14,12 +15,13 @@ interface AnswersProps {
   /** Set when several may be picked. */
   picked?: readonly number[];
   onAnswer: (number: number) => void;
+  ref?: Ref<HTMLDivElement>;
 }
 
 /** Every answer has a number, the same one wherever the ask is shown. */
-export function Answers({ answers, isFront, isStacked, picked, onAnswer }: AnswersProps) {
+export function Answers({ answers, isFront, isStacked, picked, onAnswer, ref }: AnswersProps) {
   return (
-    <div className={classes('answers', isFront && 'live', isStacked && 'stack')}>
+    <div ref={ref} className={classes('answers', isFront && 'live', isStacked && 'stack')}>
       {answers.map(({ label, about }, index) => {
         const number = index + 1;
         const isPicked = picked?.includes(number);

@@ -1,4 +1,4 @@
-import { AskRailGroup } from '../../asks/AskRailGroup';
+import { AskedRail } from '../../asks/AskedRail';
 import { Meter } from '../../components/rail/Meter';
 import { RailGroup } from '../../components/rail/RailGroup';
 import { RailItem } from '../../components/rail/RailItem';
@@ -13,7 +13,7 @@ export function RailSpecimens() {
       <Specimen label="Who needs you: a slip with answers in front">
         <div className="rail">
           <SampleDesk>
-            <AskRailGroup />
+            <AskedRail />
           </SampleDesk>
         </div>
       </Specimen>

@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import type { Session } from '../../../../shared/types/session';
 import { AskAnswers } from '../../asks/AskAnswers';
 import type { Ask, AskAnswer } from '../../asks/ask';
-import { useAskOnSheet, useAskSource } from '../../asks/useAsks';
+import { useAskSource } from '../../asks/useAsks';
 import { sendToSession } from '../../chat/sending';
 import { Mark } from '../../components/basics/Mark';
 import { useRecord, useRecordIds } from '../../data/store';
@@ -39,7 +39,6 @@ export function StoppedLanding({ session }: { session: Session }) {
 }
 
 function StopCard({ ask, details }: { ask: Ask; details: string | undefined }) {
-  useAskOnSheet(ask.id);
   return (
     <article className="stopped" aria-label={ask.question}>
       <h2>
