@@ -5,7 +5,7 @@
  * workInWords.ts put tool calls into words, and Conversation.tsx draws as many rows as one sees.
  * useOutbox.ts has what is on its way to the agent, and Dock.tsx draws that.
  */
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
@@ -21,12 +21,13 @@ interface ChatProps {
 
 /** A conversation and where one writes in it. Fills a sheet or a pane. */
 export function Chat({ session, panel }: ChatProps): ReactNode {
+  const toEnd = useRef(() => {});
   return (
     <>
-      <Conversation session={session} panel={panel}>
+      <Conversation session={session} panel={panel} toEnd={toEnd}>
         <Welcome session={session} />
       </Conversation>
-      <Dock session={session} panel={panel} />
+      <Dock session={session} panel={panel} onSend={() => toEnd.current()} />
     </>
   );
 }

@@ -1,6 +1,7 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
 import {
   type ReactNode,
+  type RefObject,
   useCallback,
   useContext,
   useEffect,
@@ -17,9 +18,17 @@ import { Placeholder } from '../components/states/Placeholder';
 import { PaceContext } from '../data/store';
 import { ChatRow } from './ChatRow';
 import { Finder } from './Finder';
-import { measureWhileShown, observeWhileShown, useHoldStill, useRoomOfAnswered } from './holdInPlace';
+import {
+  AT_END_PX,
+  type End,
+  measureWhileShown,
+  observeWhileShown,
+  useEnd,
+  useHoldStill,
+  useRoomOfAnswered,
+} from './holdInPlace';
 import { isAtWork } from './panelState';
-import { estimatedHeight, type RowList, rowsOf } from './rows';
+import { estimatedHeight, rowsOf } from './rows';
 import { useAway } from './useAway';
 import { useLasts } from './useLasts';
 import { transcriptOf, useIsWriting, useTranscript } from './useTranscript';
@@ -27,15 +36,21 @@ import { transcriptOf, useIsWriting, useTranscript } from './useTranscript';
 interface ConversationProps {
   session: Session;
   panel: ToolPanel;
+  /** Gets the way to the end of the conversation. */
+  toEnd: RefObject<() => void>;
   /** Stands there while nobody has said anything. */
   children: ReactNode;
 }
 
 /** What was said and done in a chat, with what waits for the person at its end. */
-export function Conversation({ session, panel, children }: ConversationProps) {
+export function Conversation({ session, panel, toEnd, children }: ConversationProps) {
   const { state, failure, items } = useTranscript(panel.id);
   if (state === 'ready') {
-    return items.length > 0 || isAtWork(panel) ? <Rows session={session} panel={panel} /> : children;
+    return items.length > 0 || isAtWork(panel) ? (
+      <Rows session={session} panel={panel} toEnd={toEnd} />
+    ) : (
+      children
+    );
   }
   const refetch = () => transcriptOf(panel.id).readAgain();
   const error = state === 'failed' ? (failure ?? state) : undefined;
@@ -44,19 +59,17 @@ export function Conversation({ session, panel, children }: ConversationProps) {
 
 /** Between two things that an agent does there is mostly less. */
 const QUIET_MS = 700;
-/** Nearer to the end than this, the person reads along. */
-const AT_END_PX = 40;
 /** Nearer to the beginning than this, older turns are fetched. */
 const NEAR_START_PX = 2000;
 const ROWS_AROUND_SCREEN = 6;
 const SPACE_BELOW_PX = 10;
 
-function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
+function Rows({ session, panel, toEnd }: Omit<ConversationProps, 'children'>) {
   const isVisible = useContext(PaceContext) === 'frame';
   const { items, hasOlder, lastOutputAt, isRetrying = false } = useTranscript(panel.id);
   const isWorking = isAtWork(panel);
   const isWriting = useIsWriting(panel.id);
-  const { asks: allAsks, waiting } = useAsks();
+  const { asks: allAsks, waiting, toRead } = useAsks();
   const isAsked = waiting.some(({ place }) => place.view === 'session' && place.item === session.id);
   const showsNothing = !isWriting && !isAsked && (isRetrying || items.at(-1)?.kind !== 'work');
   const isQuiet = useLasts(isWorking && showsNothing, QUIET_MS);
@@ -84,6 +97,13 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
     measureElement: measureWhileShown,
   });
   useLayoutEffect(() => virtualizer.scrollToEnd(), [virtualizer]);
+  const end = useEnd(scroller, isOpening);
+  useLayoutEffect(() => {
+    toEnd.current = end.go;
+  });
+  // Its questions stand at the end.
+  const isSought = rows.some(({ key }) => key === toRead);
+  if (isSought && !end.isAt) end.go();
   useRoomOfAnswered(rows, virtualizer.getTotalSize() - keptPx, keepRoom);
 
   const isNearStart = isVisible && (virtualizer.scrollOffset ?? Infinity) < NEAR_START_PX;
@@ -96,7 +116,7 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
   const lastItem = items.at(-1);
   return (
     <>
-      <Finder panelId={panel.id} rows={rows} list={virtualizer} />
+      <Finder panelId={panel.id} rows={rows} list={virtualizer} onFound={end.leave} />
       <div
         className="chat"
         role="log"
@@ -129,22 +149,21 @@ function Rows({ session, panel }: Omit<ConversationProps, 'children'>) {
         })}
         <div style={{ height: virtualizer.getTotalSize() - (last?.end ?? 0) }} />
       </div>
-      <NewBelow rows={rows} virtualizer={virtualizer} />
+      <NewBelow rows={rows} end={end} />
     </>
   );
 }
 
 /** Tells somebody who reads further up what has come in below. */
-function NewBelow({ rows, virtualizer }: { rows: readonly { key: string }[]; virtualizer: RowList }) {
-  const isAtEnd = virtualizer.isAtEnd(AT_END_PX);
+function NewBelow({ rows, end }: { rows: readonly { key: string }[]; end: End }) {
   const [lastSeen, setLastSeen] = useState(rows.at(-1)?.key);
   const newest = rows.at(-1)?.key;
-  if (isAtEnd && lastSeen !== newest) setLastSeen(newest);
-  if (isAtEnd) return null;
+  if (end.isAt && lastSeen !== newest) setLastSeen(newest);
+  if (end.isAt) return null;
   const count = rows.length - 1 - rows.findIndex(({ key }) => key === lastSeen);
   return (
     <div className="below">
-      <Button isSmall onClick={() => virtualizer.scrollToEnd()}>
+      <Button isSmall onClick={end.go}>
         {count > 0 && count < rows.length ? `${count} new` : 'To the end'}
       </Button>
     </div>

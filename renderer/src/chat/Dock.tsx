@@ -20,9 +20,16 @@ import { useFileNames } from './useFileNames';
 import { useOutbox } from './useOutbox';
 import { useReadyToType } from './useReadyToType';
 
+interface DockProps {
+  session: Session;
+  panel: ToolPanel;
+  /** Something is on its way to the agent. */
+  onSend: () => void;
+}
+
 /** Where the person writes to the agent, with what still waits for it. */
-export function Dock({ session, panel }: { session: Session; panel: ToolPanel }) {
-  const outbox = useOutbox(session, panel);
+export function Dock({ session, panel, onSend }: DockProps) {
+  const outbox = useOutbox(session, panel, onSend);
   const { draft, write, files, refusal, queued } = outbox;
   const field = useRef<HTMLTextAreaElement>(null);
   const fileInput = useRef<HTMLInputElement>(null);

@@ -12,6 +12,7 @@ interface FinderProps {
   panelId: string;
   rows: readonly Row[];
   list: RowList;
+  onFound: () => void;
 }
 
 /** Finds words in the whole conversation, however little of it has been read so far. */
@@ -29,7 +30,7 @@ export function Finder(props: FinderProps) {
   return isOpen && <OpenFinder {...props} onClose={() => setOpen(false)} />;
 }
 
-function OpenFinder({ panelId, rows, list, onClose }: FinderProps & { onClose: () => void }) {
+function OpenFinder({ panelId, rows, list, onFound, onClose }: FinderProps & { onClose: () => void }) {
   const [words, setWords] = useState('');
   const wanted = words.trim();
   const { data: places } = useQuery({
@@ -55,7 +56,11 @@ function OpenFinder({ panelId, rows, list, onClose }: FinderProps & { onClose: (
   }, [place, panelId]);
   const row = rows.findIndex(({ key }) => key === foundId);
   useEffect(() => {
-    if (row >= 0) list.scrollToIndex(row, { align: 'center' });
+    if (row < 0) return;
+    onFound();
+    list.scrollToIndex(row, { align: 'center' });
+    // What one has found stays, whatever is drawn anew.
+    // oxlint-disable-next-line react/exhaustive-deps
   }, [row, list]);
   useEffect(() => highlightWords(list.scrollElement, wanted));
   useEffect(() => () => void CSS.highlights.delete(HIGHLIGHT), []);

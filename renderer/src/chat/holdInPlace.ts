@@ -1,6 +1,6 @@
 /** Keeps what one reads in a conversation where it is, while its rows come, go and change their height. */
 import { measureElement, observeElementRect } from '@tanstack/react-virtual';
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { Row, RowList } from './rows';
 
 /** What one opens stays under the pointer, also at the end of the conversation, which else stays in sight. */
@@ -48,3 +48,62 @@ export function measureWhileShown(
   const known = list.itemSizeCache.get(String(list.options.getItemKey(list.indexFromElement(element))));
   return isShown || known === undefined ? measureElement(element, entry, list) : known;
 }
+
+export interface End {
+  isAt: boolean;
+  go: () => void;
+  leave: () => void;
+}
+
+/**
+ * Whoever is at the end stays there, whatever comes or changes its height, also while the conversation is hidden.
+ * Only the person leaves it.
+ */
+export function useEnd(scroller: RefObject<HTMLElement | null>, isOpening: boolean): End {
+  const [isAt, setAt] = useState(true);
+  const hold = useRef(() => {});
+  // Also after a row was measured, which draws the list anew.
+  useLayoutEffect(() => {
+    hold.current = () => {
+      const element = scroller.current;
+      if (!isAt || isOpening || !element) return;
+      if (element.clientHeight > 0 && distanceToEnd(element) > 1) element.scrollTop = element.scrollHeight;
+    };
+    hold.current();
+  });
+
+  useEffect(() => {
+    const element = scroller.current;
+    if (!element) return;
+    let deedAt = Number.NEGATIVE_INFINITY;
+    const noteDeed = (event: Event) => {
+      const isHovering = event.type === 'pointermove' && event instanceof PointerEvent && event.buttons === 0;
+      if (!isHovering) deedAt = performance.now();
+    };
+    const look = () => {
+      if (element.clientHeight === 0) return;
+      if (distanceToEnd(element) <= AT_END_PX) setAt(true);
+      else if (performance.now() - deedAt < BY_HAND_MS) setAt(false);
+    };
+    // The conversation is shown again, or the window has another size.
+    const observer = new ResizeObserver(() => hold.current());
+    observer.observe(element);
+    for (const deed of SCROLLING_DEEDS) element.addEventListener(deed, noteDeed, { passive: true });
+    element.addEventListener('scroll', look, { passive: true });
+    return () => {
+      observer.disconnect();
+      for (const deed of SCROLLING_DEEDS) element.removeEventListener(deed, noteDeed);
+      element.removeEventListener('scroll', look);
+    };
+  }, [scroller]);
+  return { isAt, go: () => setAt(true), leave: () => setAt(false) };
+}
+
+/** Nearer to the end than this, the person reads along. */
+export const AT_END_PX = 40;
+/** For so long after one of these it is the person who scrolls, and not the list that finds out its rows' heights. */
+const BY_HAND_MS = 400;
+const SCROLLING_DEEDS = ['wheel', 'touchmove', 'pointerdown', 'pointermove', 'keydown'];
+
+const distanceToEnd = ({ scrollHeight, clientHeight, scrollTop }: HTMLElement): number =>
+  scrollHeight - clientHeight - scrollTop;

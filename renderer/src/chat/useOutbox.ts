@@ -15,7 +15,7 @@ import { transcriptOf } from './useTranscript';
 type Send = (message: string) => Promise<unknown>;
 
 /** What the person writes in a chat and what waits there for the agent, with the ways to it. */
-export function useOutbox(session: Session, panel: ToolPanel) {
+export function useOutbox(session: Session, panel: ToolPanel, onSend: () => void) {
   const key = draftKeyOf(panel.id);
   const [draft, write] = useDraft(key);
   const files = useAttachments(key, session.id);
@@ -34,6 +34,7 @@ export function useOutbox(session: Session, panel: ToolPanel) {
   /** False when it was refused; then it is back in the field, so that nothing is lost. */
   const deliver = async (message: string, by: Send): Promise<boolean> => {
     setRefusal(undefined);
+    onSend();
     try {
       await by(message);
       return true;
