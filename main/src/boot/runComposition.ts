@@ -18,6 +18,7 @@ import { readWorkflowPromptForRow } from '../orchestrator/workflowPrompt';
 import { pushToPage } from '../pushToPage';
 import { ensureGitExcludeEntries } from '../services/git/gitExclude';
 import type { BootHooks } from './bootStep';
+import { composeProgrammaticRunner } from './programmaticRunnerComposition';
 import { makeRunExecutorSeams } from './runLiveComposition';
 
 declare module '../ipc/services' {
@@ -79,6 +80,7 @@ function createExecutor(services: AppServices, publisher: RunStreamPublisher): R
     source: dispatchFacade,
     registry: workflowRegistry,
     stepEmitter: stepTransitionEmitter,
+    programmaticRunner: composeProgrammaticRunner(services, ideaBodyReader),
     sprintLaneTaskIds: SprintLaneStore.getInstance(),
     findingReader: { read: (id) => selectFindingForSeed(db, id) },
     promptReader: {

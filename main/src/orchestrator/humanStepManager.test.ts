@@ -86,7 +86,7 @@ test('what the reviewer raised stands at the gate for the design, and is kept wh
   expect(filed()).toEqual([]);
 
   await reviewItemRouter.applyReviewItem(1, { op: 'dismiss', actor: 'user', reviewItemId: old! });
-  const current = { reviewReportedSinceMs: Date.parse('2026-09-21T10:00:00Z') };
+  const current = { reviewReportedSinceMs: Date.parse('2026-09-21T10:00:00.700Z') };
   const gate = await manager.openHumanGate(runId, 'approve-design', 'Approve design', current);
   const body = manager.readGateItem(gate!)!.body;
   expect(body).toContain('1 blocking entry and 1 finding');

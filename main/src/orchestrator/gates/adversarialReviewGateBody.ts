@@ -39,7 +39,11 @@ export function readAdversarialReview(
     const markdown = isRecord(payload) ? payload['markdown'] : undefined;
     if (!row || typeof markdown !== 'string' || !markdown.trim()) return undefined;
     const reportedAtMs = readAdversarialReviewReportedAtMs(db, runId);
-    const isStale = reportedSinceMs != null && reportedAtMs !== null && reportedAtMs < reportedSinceMs;
+    // Stored times may hold whole seconds, and a review of this very second is not an old one.
+    const isStale =
+      reportedSinceMs != null &&
+      reportedAtMs !== null &&
+      Math.floor(reportedAtMs / 1000) < Math.floor(reportedSinceMs / 1000);
     return isStale ? undefined : { artifactId: row.id, markdown };
   } catch {
     return undefined; // an older database knows no such documents

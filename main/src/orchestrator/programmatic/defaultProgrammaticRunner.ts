@@ -81,8 +81,6 @@ export interface DefaultProgrammaticRunnerDeps
   monitorFactory?: (ctx: MonitorContext, injectEvent: (event: object) => void) => RunMonitor;
   fanOutDriverFactory?: (sprint: { runId: string; batchId: string; worktreePath: string }) => FanOutDriver;
   seedTasksProvider?: (batchId: string) => string | null;
-  /** The findings that the run was started with. */
-  selectedFindingsProvider?: (runId: string) => string | null;
   createLaneBuildSlots?: (worktreePath: string) => LaneBuildSlots;
   createEnvironmentActions?: (worktreePath: string) => EnvironmentActions;
   /** Before a walk goes on at a step: questions about how it stood before must not hold it up. */
@@ -178,7 +176,6 @@ export class DefaultProgrammaticRunner implements ProgrammaticRunner {
         ...readStepGrounding(deps.db, runId, item?.id),
         mergedDecomposition,
         runOwnedIdeaIds: listRunOwnedIdeaIds(deps.db, runId),
-        selectedFindings: deps.selectedFindingsProvider?.(runId) ?? undefined,
         taskScope: this.readTaskScope(runId),
       }),
       fakeSystemicStepIds: deps.fakeSystemicStepIds,

@@ -14,6 +14,8 @@ import { parsedJson } from '../../../../shared/utils/parsedJson';
 import type { SolutionThoroughness } from '../../../../shared/utils/thoroughness';
 import { APPROVE_RUNBOOK_STEP_ID } from '../../../../shared/workflows/builtInDefinitions';
 import { statement } from '../../database/statement';
+import { selectFindingForSeed } from '../inbox/findings';
+import { parseSeedIds, renderSelectedFindings } from '../runs/seedBlocks';
 import { composeDesignSurfaces } from './designSurfaces';
 import type { StepPromptInput } from './stepPrompt';
 
@@ -26,6 +28,7 @@ export function readStepGrounding(
   const run = attempt(() => runFacts(db).get(runId));
   return {
     seedPrompt: run?.seedPrompt ?? undefined,
+    selectedFindings: attempt(() => renderFindingsOf(db, run?.seedFindingIds)),
     solutionThoroughness: run?.thoroughness ?? undefined,
     projectBrief: readProjectBriefMarkdown(db, runId),
     designSurfaces: composeDesignSurfaces(db, runId, taskId),
@@ -37,13 +40,23 @@ export function readStepGrounding(
   };
 }
 
-const runFacts = statement<
-  [runId: string],
-  { seedPrompt: string | null; thoroughness: SolutionThoroughness | null }
->(`
-  SELECT run.seed_prompt AS seedPrompt, project.solution_thoroughness AS thoroughness
+interface RunFacts {
+  seedPrompt: string | null;
+  seedFindingIds: string | null;
+  thoroughness: SolutionThoroughness | null;
+}
+
+const runFacts = statement<[runId: string], RunFacts>(`
+  SELECT run.seed_prompt AS seedPrompt, run.seed_finding_ids AS seedFindingIds,
+    project.solution_thoroughness AS thoroughness
   FROM workflow_runs run LEFT JOIN projects project ON project.id = run.project_id
   WHERE run.id = ?`);
+
+function renderFindingsOf(db: DatabaseLike, seedFindingIds: string | null | undefined): string | undefined {
+  const ids = parseSeedIds(seedFindingIds, () => {}) ?? [];
+  const findings = ids.flatMap((id) => selectFindingForSeed(db, id) ?? []);
+  return findings.length > 0 ? renderSelectedFindings(findings) : undefined;
+}
 
 const refOfTask = statement<[taskId: string], { ref: string | null }>('SELECT ref FROM tasks WHERE id = ?');
 
