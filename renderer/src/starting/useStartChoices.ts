@@ -55,35 +55,38 @@ export function usualChoices(settings: Partial<AppConfig> | undefined): Choices 
   const wantsTerminal = (own?.substrate ?? settings?.quickSessionDefaultSubstrate) === 'interactive';
   const mustBeTerminal = settings?.interactivePtyOnly === true;
   const claude = wantsTerminal || mustBeTerminal ? 'claude-interactive' : 'claude-sdk';
+  const wanted = agentRuntime && !mustBeTerminal ? agentRuntime : claude;
+  const runtime = isOn(settings, wanted) ? wanted : AVAILABLE.find((other) => isOn(settings, other));
   return {
-    runtime: agentRuntime && !mustBeTerminal ? agentRuntime : claude,
-    model,
+    runtime: runtime ?? wanted,
+    model: runtime === wanted ? model : AUTO, // it belongs to the other agent
     effort: isAnyEffortLevel(own?.reasoningEffort) ? own.reasoningEffort : AUTO,
     permissionMode,
     place: settings?.quickSessionWorktreeMode ?? 'worktree',
   };
 }
 
+const AVAILABLE = runtimesWithCapability('selectableInPickers');
+
+function isOn(settings: Partial<AppConfig> | undefined, runtime: AgentRuntime): boolean {
+  const access = resolveAgentProviderAccess(settings?.agentProviderAccess);
+  return applyVeskProviderGate(access, settings?.veskMode === true)[providerForRuntime(runtime)];
+}
+
 /** Every agent that is switched on, as a chat and in its own terminal. */
 export function useAgentChoices(): readonly MenuChoice<AgentRuntime>[] {
   const settings = useSettings();
-  const access = applyVeskProviderGate(
-    resolveAgentProviderAccess(settings?.agentProviderAccess),
-    settings?.veskMode === true,
-  );
   const obstacles = useAgentObstacles();
-  return runtimesWithCapability('selectableInPickers')
-    .filter((runtime) => access[providerForRuntime(runtime)])
-    .map((runtime) => {
-      const provider = providerForRuntime(runtime);
-      const name = AGENT_PROVIDER_LABELS[provider];
-      const isTerminal = !runtime.endsWith('-sdk');
-      return {
-        id: runtime,
-        label: isTerminal ? `${name} in its terminal` : name,
-        disabledBecause: settings?.demoMode ? undefined : obstacles[provider],
-      };
-    });
+  return AVAILABLE.filter((runtime) => isOn(settings, runtime)).map((runtime) => {
+    const provider = providerForRuntime(runtime);
+    const name = AGENT_PROVIDER_LABELS[provider];
+    const isTerminal = !runtime.endsWith('-sdk');
+    return {
+      id: runtime,
+      label: isTerminal ? `${name} in its terminal` : name,
+      disabledBecause: settings?.demoMode ? undefined : obstacles[provider],
+    };
+  });
 }
 
 /** The agents that can do a step of a workflow: those that need no terminal. */

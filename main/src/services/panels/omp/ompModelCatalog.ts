@@ -85,7 +85,7 @@ export function getSharedOmpModelCatalogProbe(): OmpModelCatalogProbe {
 /** OMP lists the models of those vendors only that somebody is signed in to. */
 export async function detectOmpAccount(): Promise<ToolDetection> {
   const { available, path = null, version = null } = await detectOmpAvailability();
-  const runtime = { found: path !== null, path, version };
+  const runtime = { found: available, path, version };
   if (!available) {
     return { state: version ? 'wrong-version' : 'not-installed', runtime, account: { found: false } };
   }
