@@ -56,13 +56,20 @@ test.each([
   expect(bringsAgentSettings(repository)).toBe(isAsked);
 });
 
-test('what a repository brings for Codex is asked about as long as Codex may work', () => {
-  const repository = temporaryFolder();
-  expect(bringsSettingsOfOthers(repository)).toBe(false);
-  mkdirSync(join(repository, '.codex'));
-  writeFileSync(join(repository, '.codex/config.toml'), '');
-  expect(bringsSettingsOfOthers(repository)).toBe(true);
-  setAgentProviderAccessResolver((provider) => provider !== 'codex');
+test.each([
+  ['codex', '.codex/config.toml'],
+  ['omp', '.omp/mcp.json'],
+  ['omp', 'lsp.json'],
+  ['pi', '.pi/settings.json'],
+])('what a repository brings for %s in %s is asked about as long as that may work', (agent, file) => {
+  const access = { on: true };
+  setAgentProviderAccessResolver((provider) => access.on && provider === agent);
   onTestFinished(() => setAgentProviderAccessResolver(null));
+  const repository = temporaryFolder();
+  mkdirSync(dirname(join(repository, file)), { recursive: true });
+  expect(bringsSettingsOfOthers(repository)).toBe(false);
+  writeFileSync(join(repository, file), '');
+  expect(bringsSettingsOfOthers(repository)).toBe(true);
+  access.on = false;
   expect(bringsSettingsOfOthers(repository)).toBe(false);
 });

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { AGENT_PROVIDERS, type AgentProvider, isAgentProviderAllowed } from '../../../../shared/agents';
@@ -61,16 +61,32 @@ export function bringsAgentSettings(projectPath: string): boolean {
   );
 }
 
-/** Where the other agents look for settings of a repository. Each can name programs that are started with them. */
-const FOLDERS_OF: Partial<Record<AgentProvider, readonly string[]>> = { codex: ['.codex'] };
+/**
+ * Where the other agents look for settings of a repository. Each can name programs that are started with them. OMP also
+ * obeys what is meant for other tools.
+ */
+const PLACES_OF: Partial<Record<AgentProvider, readonly string[]>> = {
+  codex: ['.codex'],
+  omp: [
+    ...['.omp', '.claude/mcp.json', '.claude/tools', '.codex', '.cursor/mcp.json', '.gemini/settings.json'],
+    ...['.vscode/mcp.json', '.windsurf', 'opencode.json', 'ssh.json', '.ssh.json'],
+    ...['json', 'yaml', 'yml'].flatMap((ending) => [`lsp.${ending}`, `.lsp.${ending}`]),
+  ],
+  pi: ['.pi'],
+};
 
 /** Whether a repository brings settings for one of them that the user lets work. */
 export function bringsSettingsOfOthers(projectPath: string): boolean {
   return AGENT_PROVIDERS.some(
     (provider) =>
       isAgentProviderAllowed(provider) &&
-      FOLDERS_OF[provider]?.some((folder) => namesIn(join(projectPath, folder)).length > 0),
+      PLACES_OF[provider]?.some((place) => holdsSomething(join(projectPath, place))),
   );
+}
+
+/** An empty folder says nothing. */
+function holdsSomething(path: string): boolean {
+  return statSync(path, { throwIfNoEntry: false })?.isFile() || namesIn(path).length > 0;
 }
 
 function namesIn(folder: string): string[] {
