@@ -15,6 +15,8 @@ const terminalNoticeSchema = z.object({
   panelId: z.string().optional(),
   /** The tool call by which the agent asks. */
   toolUseId: z.string().optional(),
+  /** Whether agents work on in the background after the turn. */
+  isGoingOn: z.boolean().optional(),
   /** The agent's own id of the conversation. */
   conversationId: z.string().optional(),
   /** Whether the conversation had begun before. */

@@ -245,7 +245,7 @@ export class InteractiveClaudeManager
   override sendInput(panelId: string, input: string): void {
     super.sendInput(panelId, input);
     const run = this.interactiveRuns.get(panelId);
-    if (run && input.includes('\r')) this.turns.submitPrompt(run);
+    if (run && input.includes('\r')) this.turns.pressEnter(run);
   }
 
   /** A message from outside the terminal. The agent reads it now, or after its present turn. */
@@ -284,14 +284,14 @@ export class InteractiveClaudeManager
   }
 
   /** The agent has finished its turn. False when it is none of ours. */
-  notifyTurnEnd(runId: string, { panelId }: TerminalNotice = {}): boolean {
+  notifyTurnEnd(runId: string, { panelId, isGoingOn }: TerminalNotice = {}): boolean {
     const run = this.findLiveRun(runId, panelId);
     if (!run) {
       this.log.debug(`${LABEL} notifyTurnEnd: no live interactive run for runId ${runId}`);
       return false;
     }
     run.hasTurnEndHook = true;
-    this.turns.end(run);
+    if (!isGoingOn) this.turns.end(run); // else an agent that it has sent off wakes it for another one
     return true;
   }
 

@@ -31,6 +31,8 @@ export interface InteractiveRun extends SpawnIdentity {
   hasBundle: boolean;
   /** Turns that have begun and whose prompts are still to be read; by then they may even be over. */
   announcedPrompts: number;
+  /** Ends a turn of which nothing was heard. */
+  unconfirmedTurn?: NodeJS.Timeout;
   /** Whether its hook has told of the end of a turn, which is sooner and surer than what it writes down. */
   hasTurnEndHook: boolean;
   /** The tool calls by which it asks its user something right now. */

@@ -15,6 +15,9 @@ export interface ReplTurnsDeps {
   sendAway: (panelId: string) => void;
 }
 
+/** A turn is written down in the moment in which it begins, even when the agent thinks for long. */
+const UNCONFIRMED_MS = 3000;
+
 /**
  * When an agent in a terminal is at work. Nobody but the agent knows for sure, so this follows from the keyboard, from
  * its hooks and from what it writes down, whichever tells first.
@@ -30,11 +33,22 @@ export class ReplTurns {
     this.begin(run);
   }
 
+  /** Enter begins a turn, but it may also open "/help", choose from a list or send nothing at all. */
+  pressEnter(run: InteractiveRun): void {
+    if (this.inFlightPanelIds.has(run.panelId)) return;
+    this.submitPrompt(run);
+    run.unconfirmedTurn = setTimeout(() => {
+      run.announcedPrompts = 0;
+      if (!run.settled && !run.isLeaving) this.rest(run);
+    }, UNCONFIRMED_MS);
+  }
+
   read(run: InteractiveRun, event: TranscriptEvent): void {
     for (const toolUseId of answeredToolCalls(event)) run.openQuestions.delete(String(toolUseId));
     const sign = turnSignOf(event);
     if (sign === 'end') this.end(run);
     if (sign !== 'begin') return;
+    clearTimeout(run.unconfirmedTurn);
     if (run.announcedPrompts > 0) run.announcedPrompts -= 1;
     else this.begin(run);
   }
@@ -50,13 +64,14 @@ export class ReplTurns {
 
   /** May be told twice of the same turn. */
   end(run: InteractiveRun): void {
-    const { panelId, sessionId, runId } = run;
+    clearTimeout(run.unconfirmedTurn);
     run.openQuestions.clear();
-    if (this.deps.isPersistent(run)) {
-      this.inFlightPanelIds.delete(panelId);
-      this.deps.tell('turn-end', { panelId, sessionId, runId });
-    } else if (!run.isLeaving) {
-      this.deps.sendAway(panelId);
-    }
+    if (this.deps.isPersistent(run)) this.rest(run);
+    else if (!run.isLeaving) this.deps.sendAway(run.panelId);
+  }
+
+  private rest({ panelId, sessionId, runId }: InteractiveRun): void {
+    this.inFlightPanelIds.delete(panelId);
+    this.deps.tell('turn-end', { panelId, sessionId, runId });
   }
 }
