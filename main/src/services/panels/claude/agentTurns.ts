@@ -263,6 +263,18 @@ export class AgentTurns {
   }
 
   private async readStream(run: SdkRun, stream: AsyncIterable<unknown>): Promise<NextStep | null> {
+    try {
+      const retry = await this.readMessages(run, stream);
+      if (retry) return retry;
+    } catch (error) {
+      if (!isUnheard(run)) throw error;
+    }
+    if (!isUnheard(run)) return null;
+    const options = { resume: run.conversationId ?? run.options.resume };
+    return { kind: 'retry', options, isNewConversation: false };
+  }
+
+  private async readMessages(run: SdkRun, stream: AsyncIterable<unknown>): Promise<NextStep | null> {
     for await (const message of stream) {
       const step = this.deps.reader.read(run, message);
       if (step?.kind === 'retry') {
@@ -321,6 +333,7 @@ export class AgentTurns {
   private renew(run: SdkRun, { options, isNewConversation }: RetryStep): boolean {
     const { turn } = run;
     if (!turn || run.closing) return false;
+    turn.path = 'cold';
     run.abortController = new AbortController();
     run.options = { ...run.options, ...options, abortController: run.abortController };
     run.processInstanceId = randomUUID();
@@ -476,6 +489,11 @@ function withHistory(prompt: string, history: readonly string[] = []): string {
   if (history.length === 0) return prompt;
   const said = history.join('\n\n').slice(-HISTORY_LENGTH);
   return `This is what was said in this conversation before:\n\n${said}\n\nThe next message:\n\n${prompt}`;
+}
+
+/** The process had ended already when it was given the turn. */
+function isUnheard({ turn, closing }: SdkRun): boolean {
+  return turn?.path === 'warm' && turn.firstEventTs === null && !closing;
 }
 
 function closeInput({ warm, liveInput }: SdkRun): void {

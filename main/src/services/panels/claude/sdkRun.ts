@@ -74,7 +74,8 @@ export interface WarmRecord {
 export interface Turn {
   readonly spawn: ClaudeSpawnOptions;
   messageId: MessageId;
-  readonly path: 'cold' | 'warm';
+  /** Whether it has a new process, or one that had rested. */
+  path: 'cold' | 'warm';
   /** Why there was no process to take the turn. */
   readonly reason?: string;
   readonly submitTs: number;

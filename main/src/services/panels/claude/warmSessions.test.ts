@@ -24,6 +24,7 @@ function echoingAgent() {
     const session_id = options.resume ?? `conversation ${queries.length}`;
     return (async function* () {
       for await (const { message, uuid } of prompt) {
+        if (message.content === 'too late' && queries.length === 1) throw new Error('killed');
         seen.said.push(String(message.content));
         yield { type: 'system', subtype: 'init', session_id };
         if (message.content === 'serve') {
@@ -92,6 +93,15 @@ test('a message that meets an ending process reaches the next one', async () => 
   expect(await lane.chat('raced', resumed)).toEqual({ resultText: 're: raced' });
   expect(queries[1]).toEqual({ resume: 'conversation 1', said: ['raced'] });
   expect(lane.stored(lane.chatRunId).filter(({ type }) => type === 'user')).toHaveLength(2);
+});
+
+test('a message to a process that has just died reaches the next one', async () => {
+  const { queries, loadQuery } = echoingAgent();
+  const lane = await claudeLane(() => 'unused', { loadQuery });
+  await lane.chat('first');
+  expect(await lane.chat('too late', resumed)).toEqual({ resultText: 're: too late' });
+  expect(queries[1]).toEqual({ resume: 'conversation 1', said: ['too late'] });
+  expect(lane.events.error).toEqual([]);
 });
 
 test('switched off, no process outlives its turn', async () => {
