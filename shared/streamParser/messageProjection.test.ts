@@ -220,6 +220,17 @@ describe('a background task', () => {
   });
 });
 
+test('a task that goes on when its chat is opened is described at its end', () => {
+  const stored = new MessageProjection('run-1');
+  const start = { type: 'system', subtype: 'task_started', task_id: 'a', task_type: 'local_bash' } as const;
+  stored.project({ ...start, tool_use_id: 't', description: 'Build' });
+  const live = new MessageProjection('run-1');
+  live.resume([], stored.openTasks());
+  const end = { type: 'system', subtype: 'task_notification', task_id: 'a' } as const;
+  const line = live.project({ ...end, status: 'completed', summary: 'Built.' });
+  expect(line?.metadata).toMatchObject({ taskKind: 'command', taskDescription: 'Build' });
+});
+
 test('a frame that breaks the projection costs one warning and nothing else', () => {
   const warnings: string[] = [];
   const projection = new MessageProjection('run-1', { warn: (message) => warnings.push(message) });

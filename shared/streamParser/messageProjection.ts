@@ -1,6 +1,7 @@
 import type {
   MessageMetadata,
   MessageSegment,
+  OpenTask,
   ToolCall,
   ToolResult,
   UnifiedMessage,
@@ -21,10 +22,7 @@ import { reasonOfFailure } from './reasonOfFailure';
 
 type SystemEvent = Extract<ClaudeStreamEvent, { type: 'system' }>;
 
-interface BackgroundTask {
-  type?: string;
-  subagentType?: string;
-  description?: string;
+interface BackgroundTask extends Omit<OpenTask, 'id'> {
   /** The line that told of the task's end. */
   line?: { text: { content: string }; metadata: MessageMetadata };
 }
@@ -53,7 +51,7 @@ export class MessageProjection {
   ) {}
 
   /** Goes on after messages that were projected elsewhere: what comes now settles their calls and tasks. */
-  resume(messages: readonly UnifiedMessage[]): void {
+  resume(messages: readonly UnifiedMessage[], openTasks: readonly OpenTask[] = []): void {
     for (const { segments, metadata } of messages) {
       const [text] = segments;
       if (metadata?.taskId && text?.type === 'text') {
@@ -61,7 +59,13 @@ export class MessageProjection {
       }
       for (const segment of segments) if (segment.type === 'tool_call') this.resumeToolCall(segment.tool);
     }
+    for (const { id, ...task } of openTasks) this.tasks.set(id, task);
     this.newest = messages.at(-1) ?? null;
+  }
+
+  /** For whoever goes on after these messages. */
+  openTasks(): OpenTask[] {
+    return [...this.tasks].flatMap(([id, { line, ...task }]) => (line ? [] : { id, ...task }));
   }
 
   private resumeToolCall(call: ToolCall): void {

@@ -1,4 +1,4 @@
-import type { UnifiedMessage } from './unifiedMessage';
+import type { OpenTask, UnifiedMessage } from './unifiedMessage';
 
 /** What was said in a chat, as the page reads it. */
 export interface ChatMessage {
@@ -61,6 +61,8 @@ export interface TranscriptEntry extends UnifiedMessage {
 /** A stretch of a chat, oldest first. It holds whole turns, unless one has no end. */
 export interface TranscriptPage {
   entries: TranscriptEntry[];
+  /** Began on the page, and had not ended at its end. */
+  openTasks: OpenTask[];
   /** Asks for the page before this one. Null where the chat begins. */
   before: number | null;
   /** The position of what comes after the page. */

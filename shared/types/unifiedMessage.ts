@@ -30,6 +30,14 @@ export interface ToolResult {
   isError: boolean;
 }
 
+/** A background task of an agent that has not ended yet, and of which no message tells. */
+export interface OpenTask {
+  id: string;
+  type?: string;
+  subagentType?: string;
+  description?: string;
+}
+
 /** What a system line is about. Producers of other messages may add fields of their own. */
 export interface MessageMetadata {
   systemSubtype?: 'task_complete' | 'error' | 'interrupted';

@@ -42,7 +42,7 @@ function followed() {
     transcript,
     asked,
     answer: async (before: number | null, ...entries: TranscriptEntry[]) => {
-      answers.shift()?.({ entries, before, end: (entries.at(-1)?.position ?? 0) + 1 });
+      answers.shift()?.({ entries, openTasks: [], before, end: (entries.at(-1)?.position ?? 0) + 1 });
       await Promise.resolve();
       await Promise.resolve();
     },

@@ -98,7 +98,7 @@ export class Transcript {
     try {
       const page = await this.source.read();
       this.projection = new MessageProjection('');
-      this.projection.resume(page.entries);
+      this.projection.resume(page.entries, page.openTasks);
       this.turns = toTurns(page.entries);
       this.before = page.before;
       this.end = page.end;

@@ -46,7 +46,7 @@ export function readTranscript(db: DatabaseLike, panelId: string, before?: numbe
   }
   addPrompts(Infinity);
   for (const entry of entries) shortenResults(entry);
-  return { entries, before: start > 0 ? start : null, end };
+  return { entries, openTasks: projection.openTasks(), before: start > 0 ? start : null, end };
 }
 
 /** Where texts of the user or the agent hold these words, oldest first. */
