@@ -158,6 +158,36 @@ test('a message can follow one that was stopped before its agent had begun', asy
   expect(codex.events.exit?.map(({ exitCode }) => exitCode)).toEqual([0, 0]);
 });
 
+test('lanes of a run work side by side, and the end of one leaves the others alone', async () => {
+  const codex = await codexLane((request) =>
+    answersToolCall(request) ? 'VERDICT: PASS' : escalated('echo made >> made.txt'),
+  );
+  const runId = codex.addRun();
+  const lane = (item: string) =>
+    codex.chat(`Do ${item}`, {
+      ...{
+        panelId: runId,
+        sessionId: runId,
+        runId,
+        spawnKey: `${runId}:${item}`,
+        resumeSessionId: undefined,
+      },
+      agentInvocationStepId: 'build',
+    });
+  const stopped = lane('one');
+  const first = await openApproval();
+  const going = lane('two');
+  await eventually(() => pids(codex).length).toBe(2);
+  await codex.manager.killProcess(`${runId}:one`);
+  expect(await stopped).toBeUndefined();
+  await eventually(() => ApprovalRouter.getInstance().getPending()[0]?.id ?? first.id).not.toBe(first.id);
+  await ApprovalRouter.getInstance().respond((await openApproval()).id, { behavior: 'allow' });
+  expect(await going).toEqual({ resultText: 'VERDICT: PASS' });
+  const lanes = codex.stored(runId).map(({ payload }) => payload['halvoran_spawn_key']);
+  expect(new Set(lanes.filter(Boolean))).toEqual(new Set([`${runId}:one`, `${runId}:two`]));
+  await eventually(() => pids(codex)).toEqual([]); // a lane takes one turn
+});
+
 test('a used-up limit ends the turn once, in words', async () => {
   const codex = await codexLane(() => ({
     error: { status: 429, type: 'usage_limit_reached', message: 'The limit is reached.' },
