@@ -22,6 +22,7 @@ import { composeRunControl } from './runControlComposition';
 import { connectRunRouters } from './runSetters';
 import { restoreSessions } from './sessionComposition';
 import { createSettingsAndLogger } from './settingsComposition';
+import { settleEndedRuns } from './settlementComposition';
 import { summarizeSessions } from './summaryComposition';
 import { connectTelemetryAndSettings } from './telemetryComposition';
 import { openMainWindow } from './windowComposition';
@@ -45,7 +46,7 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('agent managers', followDynamicWorkflows, createAgentManagers, createProviderServices),
   essential('workflow registry', createWorkflows, composePermissionTrust),
   feature('verification'),
-  feature('runs', composeRuns, composeRunControl),
+  feature('runs', composeRuns, composeRunControl, settleEndedRuns),
   feature('features', summarizeSessions),
   feature('RPC setters', connectRunRouters),
   essential('request handlers', registerRequestHandlers, openChats),

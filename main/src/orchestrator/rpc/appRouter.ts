@@ -11,6 +11,7 @@ import { filesRouter } from './routers/files';
 import { gitPrerequisiteRouter } from './routers/gitPrerequisite';
 import { gitStatusRouter } from './routers/gitStatus';
 import { healthRouter } from './routers/health';
+import { insightsRouter } from './routers/insights';
 import { mcpsRouter } from './routers/mcps';
 import { modelAvailabilityRouter } from './routers/modelAvailability';
 import { pluginsRouter } from './routers/plugins';
@@ -44,6 +45,7 @@ export const appRouter = router({
     gitPrerequisite: gitPrerequisiteRouter,
     gitStatus: gitStatusRouter,
     health: healthRouter,
+    insights: insightsRouter,
     mcps: mcpsRouter,
     modelAvailability: modelAvailabilityRouter,
     plugins: pluginsRouter,

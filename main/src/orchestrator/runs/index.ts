@@ -7,6 +7,7 @@
  *                           it works
  *   runEventBridge.ts       from what agents say to the page
  *   runQueueDiscipline.ts   how everybody who changes a run takes their turn
+ *   usage/                  what it has used, out of what its agents told
  *   runGraph.ts             which definition the run executes
  *   runLeader.ts            who leads it through its steps
  *   sessionRunOutcomes.ts   what is written down once the work is delivered or given up
