@@ -55,7 +55,10 @@ test.each<[ApprovalDecision, object]>([
     { behavior: 'deny', message: 'no' },
     { permissionDecision: 'deny', permissionDecisionReason: 'no' },
   ],
-  [{ behavior: 'deny' }, { permissionDecision: 'deny' }],
+  [
+    { behavior: 'deny' },
+    { permissionDecision: 'deny', permissionDecisionReason: 'The user has refused this call.' },
+  ],
 ])('%j as the agent reads it', async (given, heard) => {
   decision = given;
   const { hookSpecificOutput } = await buildPreToolUseHook('default', runId)(call('Bash'));

@@ -98,6 +98,9 @@ export function showDispatchToSprint(call: {
   }
 }
 
+/** Without a reason, agents are told of an error in a hook. */
+const NO_REASON_GIVEN = 'The user has refused this call.';
+
 function answer({ behavior, message, updatedInput }: ApprovalDecision): PreToolUseHookAnswer {
   const hookEventName = 'PreToolUse';
   return {
@@ -107,7 +110,7 @@ function answer({ behavior, message, updatedInput }: ApprovalDecision): PreToolU
         : {
             hookEventName,
             permissionDecision: 'deny',
-            ...(message && { permissionDecisionReason: message }),
+            permissionDecisionReason: message || NO_REASON_GIVEN,
           },
   };
 }
