@@ -4,6 +4,7 @@ import { DEFAULT_PERMISSION_MODE } from '../../../../../shared/types/permissionM
 import type { LoggerLike } from '../../../../../shared/types/seams';
 import { ApprovalRouter } from '../../../orchestrator/approvalRouter';
 import { QuestionRouter } from '../../../orchestrator/questionRouter';
+import { buildAssistantTextEvent } from '../../../orchestrator/syntheticEvents';
 import { errorMessage } from '../../../utils/errorMessage';
 import { endStrays } from '../../../utils/strayProcesses';
 import { displayAgentModelSelection } from '../agentModelContext';
@@ -18,7 +19,7 @@ import {
   resultOfCrash,
   SESSION_ERROR_FALLBACK,
 } from './agentMessages';
-import { hasAgentAtWork, hasWorkUnderWay, noBackgroundTasks } from './backgroundTasks';
+import { hasAgentAtWork, hasOnlyCommands, hasWorkUnderWay, noBackgroundTasks } from './backgroundTasks';
 import { noteModelUnavailabilityFromError } from './modelFallback';
 import type { RunResources } from './runResources';
 import type { SdkQuery } from './sdkQuery';
@@ -37,6 +38,8 @@ import {
 
 /** How long an agent may take to speak of a task that has ended. */
 const HOLD_GRACE_MS = 10_000;
+/** How long a run's turn waits for commands in the background. A build ends, a server does not. */
+const LONGEST_SILENCE_MS = 10 * 60_000;
 /** Between the end of a task and the turn that the agent takes for it. */
 const BREATH_MS = 300;
 /** How long a process may take to end by itself. With a task in the background it would wait for that. */
@@ -319,7 +322,10 @@ export class AgentTurns {
     if (turn) {
       if (isInit(message)) turn.heldResult = null;
       const { heldResult } = turn;
-      if (heldResult && tasks.live.size === 0) afterSilence(HOLD_GRACE_MS, () => this.rest(run, heldResult));
+      if (!heldResult) return;
+      if (tasks.live.size === 0) afterSilence(HOLD_GRACE_MS, () => this.rest(run, heldResult));
+      else if (hasOnlyCommands(tasks))
+        afterSilence(LONGEST_SILENCE_MS, () => this.stopCommands(run, heldResult));
       return;
     }
     if (hasAgentAtWork(tasks)) this.tellBackgroundWork(run);
@@ -327,6 +333,16 @@ export class AgentTurns {
       tasks.continuationPending = false;
       this.tellBackgroundWork(run);
     });
+  }
+
+  /** The agent hears of it, and may go on about it. */
+  private stopCommands(run: SdkRun, heldResult: AgentResult): void {
+    const { live } = run.tasks;
+    const names = [...live.values()].map(({ description }) => description).join(', ');
+    const notice = `Nothing was heard for ten minutes, so what still ran in the background was stopped: ${names}`;
+    this.deps.reader.publish(run, buildAssistantTextEvent(notice));
+    for (const id of live.keys()) run.query?.stopTask?.(id).catch(() => {}); // then the process ends with it
+    run.silenceTimer = setTimeout(() => this.rest(run, heldResult), HOLD_GRACE_MS);
   }
 
   /** Makes the process ready for the same turn once more; false when it is to end instead. */

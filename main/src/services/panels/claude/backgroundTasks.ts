@@ -59,10 +59,13 @@ export function shouldHoldFlowTurnOpen({ live, continuationPending }: Background
   return live.size > 0 || continuationPending;
 }
 
-/** A command in the background, such as a server, may run for ever. Everything else is an agent that may edit files. */
+/** They may run for ever, as a server does. Everything else is an agent that may edit files. */
+export function hasOnlyCommands({ live }: BackgroundTasks): boolean {
+  return [...live.values()].every(({ kind }) => kind === 'command');
+}
+
 export function hasAgentAtWork(tasks: BackgroundTasks): boolean {
-  const { live, continuationPending, isInTurn } = tasks;
-  return isInTurn || continuationPending || [...live.values()].some(({ kind }) => kind !== 'command');
+  return tasks.isInTurn || tasks.continuationPending || !hasOnlyCommands(tasks);
 }
 
 /** Whether something would be cut off if the process ended now. */

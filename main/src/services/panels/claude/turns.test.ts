@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { claudeLane } from '../../../../../test/agents/claudeLane';
 import { eventually, recordingLogger, temporaryFolder } from '../../../../../test/builders';
 import { answersToolCall, type ScriptedBlock } from '../../../../../test/model/scriptedModel';
@@ -135,6 +135,28 @@ test("a run's turn lasts until its background work is done, a foreground agent d
   const start = performance.now();
   expect(await lane.run(lane.addRun(), 'go ahead, in front')).toEqual({ resultText: 'waiting for it' });
   expect(performance.now() - start).toBeLessThan(5_000); // the grace for a continuation that nobody owes
+});
+
+test('a run does not wait for ever for a server that its agent has left running', async () => {
+  const lane = await claudeLane((request) => {
+    if (JSON.stringify(request.body.messages?.at(-1)).includes('task-notification')) return 'it was stopped';
+    return answersToolCall(request)
+      ? 'the shop is open'
+      : bash('sleep 300', { run_in_background: true, description: 'Serve the shop' });
+  });
+  lane.db.prepare("UPDATE sessions SET permission_mode = 'ignore'").run();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const runId = lane.addRun();
+  const turn = lane.run(runId, 'open the shop');
+  await eventually(() => lane.stored(runId).at(-1)?.type).toBe('result');
+  await vi.advanceTimersByTimeAsync(9.9 * 60_000);
+  expect(lane.manager.listBackgroundCommands(runId)).toEqual(['Serve the shop']);
+  await vi.advanceTimersByTimeAsync(10_000);
+  await eventually(() => lane.manager.listBackgroundCommands(runId)).toEqual([]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await turn).toEqual({ resultText: 'the shop is open' });
+  expect(JSON.stringify(lane.stored(runId))).toContain('was stopped: Serve the shop');
 });
 
 test('a session is at work as long as an agent that its chat has sent off, but not for a server', async () => {
