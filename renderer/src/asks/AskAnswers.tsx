@@ -3,8 +3,8 @@ import { WordsField } from '../components/asks/WordsField';
 import { Button } from '../components/basics/Button';
 import { EntryError } from '../components/basics/EntryError';
 import { Mark } from '../components/basics/Mark';
-import type { Ask, AskAnswer } from './ask';
-import { fitsIn, type SmallSurface, shortAnswers } from './frontAsk';
+import type { Ask } from './ask';
+import { fitsIn, type NumberedAnswer, numbered, type SmallSurface, shortAnswers } from './frontAsk';
 import { useAskDesk, useAsks, useVisibleAnswers } from './useAsks';
 
 interface AskAnswersProps {
@@ -28,7 +28,7 @@ export function AskAnswers({ ask, surface }: AskAnswersProps) {
 
   const isWorded = writing?.askId === ask.id && writing.isOnSheet === (surface === 'sheet');
   const mustBeRead = surface !== 'sheet' && !onSheet.has(ask.id) && !fitsIn(surface, ask.subject);
-  const answers = surface === 'sheet' ? ask.answers : shortAnswers(ask.answers).map(withoutAbout);
+  const answers = surface === 'sheet' ? numbered(ask.answers) : shortAnswers(ask.answers).map(withoutAbout);
   const numbers = picked.get(ask.id) ?? [];
   return (
     <>
@@ -36,7 +36,7 @@ export function AskAnswers({ ask, surface }: AskAnswersProps) {
         ref={answersRef}
         answers={mustBeRead ? answers.map(readFirst) : answers}
         isFront={front?.id === ask.id}
-        isStacked={surface === 'sheet' && ask.answers.some(({ about }) => about)}
+        isStacked={surface === 'sheet' && ask.answers.filter(({ about }) => about).length > 1}
         picked={ask.isMultiple ? numbers : undefined}
         onAnswer={(number) => desk.choose(ask, number)}
       />
@@ -65,7 +65,8 @@ export function AskAnswers({ ask, surface }: AskAnswersProps) {
   );
 }
 
-const withoutAbout = ({ about: _, ...answer }: AskAnswer): AskAnswer => answer;
+const withoutAbout = ({ about: _, ...answer }: NumberedAnswer): NumberedAnswer => answer;
 
 /** Nobody allows what they could not read. */
-const readFirst = (answer: AskAnswer) => (answer.isConsent ? { label: 'Read it' } : answer);
+const readFirst = (answer: NumberedAnswer) =>
+  answer.isConsent ? { label: 'Read it', number: answer.number } : answer;

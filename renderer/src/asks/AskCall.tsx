@@ -25,7 +25,7 @@ export function AskCall() {
           </span>
           {called.subject && fitsIn('call', called.subject) && <code>{called.subject}</code>}
           <AskAnswers ask={called} surface="call" />
-          {called === front && <AnswerKeys count={shortAnswers(called.answers).length} />}
+          {called === front && <AnswerKeys count={shortAnswers(called.answers).at(-1)?.number ?? 0} />}
         </>
       )}
       <span className="grow" />

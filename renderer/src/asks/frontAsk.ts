@@ -74,10 +74,19 @@ export const askInShort = ({ asker, question }: Ask, joint = ' · '): string =>
 export const takesKeys = (visibleForMs: number, isSurprise: boolean): boolean =>
   visibleForMs >= (isSurprise ? SURPRISING_FOR_MS : UNREADABLE_FOR_MS);
 
+/** An answer with the number that it has everywhere. */
+export type NumberedAnswer = AskAnswer & { number: number };
+
+export const numbered = (answers: readonly AskAnswer[]): NumberedAnswer[] =>
+  answers.map((answer, index) => ({ ...answer, number: index + 1 }));
+
 /** In the rail and the call there is no room to write, so answers in words stay away where others do. */
-export function shortAnswers(answers: readonly AskAnswer[]): readonly AskAnswer[] {
+export function shortAnswers(answers: readonly AskAnswer[]): NumberedAnswer[] {
   const lastShort = answers.findLastIndex(({ words }) => !words);
-  return lastShort < 0 ? answers : answers.slice(0, lastShort + 1);
+  if (lastShort < 0) return numbered(answers);
+  const isSaidShorter = ({ words, given }: AskAnswer) =>
+    words !== undefined && answers.some((other) => !other.words && other.given === given);
+  return numbered(answers).filter((answer) => answer.number <= lastShort + 1 && !isSaidShorter(answer));
 }
 
 /** How much of a subject the rail and the one-line call show: more must be read at its place. */

@@ -14,13 +14,33 @@ import { useLiveQuery } from '../data/useLiveQuery';
 import { useSettings } from '../data/useSettings';
 import type { MenuChoice } from '../overlays/ChoiceMenu';
 
-const PERMISSIONS: Record<PermissionMode, { label: string; about: string }> = {
-  default: { label: 'Ask first', about: 'Before it reads, changes or runs anything.' },
-  acceptEdits: { label: 'Accept edits', about: 'It changes files freely. Commands still ask.' },
-  auto: { label: 'Auto', about: 'Only what looks risky asks.' },
+interface PermissionInWords {
+  label: string;
+  about: string;
+  /** What it asks the person about. */
+  asksAbout: string;
+}
+
+const PERMISSIONS: Record<PermissionMode, PermissionInWords> = {
+  default: {
+    label: 'Ask first',
+    about: 'Before it reads, changes or runs anything.',
+    asksAbout: 'Everything',
+  },
+  acceptEdits: {
+    label: 'Accept edits',
+    about: 'It reads, and changes files in its worktree, by itself. Commands still ask.',
+    asksAbout: 'Commands',
+  },
+  auto: {
+    label: 'Auto',
+    about: 'Only what looks risky asks.',
+    asksAbout: 'Risky steps',
+  },
   dontAsk: {
     label: "Don't ask",
     about: 'Claude then does only what its own settings allow. Other agents do everything.',
+    asksAbout: 'Nothing',
   },
 };
 
@@ -29,6 +49,12 @@ export const PERMISSION_CHOICES: readonly MenuChoice<PermissionMode>[] = PERMISS
   id,
   ...PERMISSIONS[id],
 }));
+
+/** The same, for whoever does not know these names yet. */
+export const ASKS_ABOUT_CHOICES: readonly MenuChoice<PermissionMode>[] = PERMISSION_MODES.map((id) => {
+  const { label, about, asksAbout } = PERMISSIONS[id];
+  return { id, label: asksAbout, about: `${label}. ${about}` };
+});
 
 /** What the session's agents may do, or what they usually may where nobody has chosen. */
 export function usePermissionMode({ agentPermissionMode }: Session): PermissionMode {

@@ -12,7 +12,7 @@ import { goTo } from '../frame/journey';
 import { START_DRAFT } from '../frame/startDraft';
 import { addProjectAction } from '../projects/ProjectMenu';
 import { useCurrentProject } from '../projects/projects';
-import { effortChoices, PERMISSION_CHOICES } from '../sessions/agentChoices';
+import { ASKS_ABOUT_CHOICES, effortChoices } from '../sessions/agentChoices';
 import { useModels } from '../settings/modelChoices';
 import { startSession } from './startSession';
 import { addToStart } from './startWith';
@@ -102,8 +102,8 @@ export function StartSession() {
             />
           )}
           <StartOption
-            label="Permission"
-            choices={PERMISSION_CHOICES}
+            label="Asks you about"
+            choices={ASKS_ABOUT_CHOICES}
             value={choices.permissionMode}
             onChange={(permissionMode) => choose({ permissionMode })}
           />

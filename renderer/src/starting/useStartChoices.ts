@@ -1,5 +1,6 @@
 import { useQueries, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
+import { z } from 'zod';
 import { isAnyEffortLevel } from '../../../shared/agents/effort';
 import {
   AGENT_PROVIDER_LABELS,
@@ -16,6 +17,7 @@ import {
 } from '../../../shared/agents/runtimes';
 import type { AppConfig } from '../../../shared/types/config';
 import type { ToolDetection } from '../../../shared/types/onboardingDetection';
+import { PERMISSION_MODES } from '../../../shared/types/permissionMode';
 import {
   QUICK_RUN_TYPE_KEY,
   resolveRunTypeLaunchDefaults,
@@ -23,7 +25,9 @@ import {
 } from '../../../shared/types/sessionDefaults';
 import { toolQuery } from '../agentTools/agentTools';
 import { reasonOf } from '../data/answers';
+import { remembered } from '../data/remembered';
 import { requests } from '../data/requests';
+import { useValue } from '../data/store';
 import { useSettings } from '../data/useSettings';
 import type { MenuChoice } from '../overlays/ChoiceMenu';
 import { AUTO } from '../sessions/agentChoices';
@@ -31,12 +35,28 @@ import type { SessionStart, Workplace } from './startSession';
 
 type Choices = Omit<SessionStart, 'projectId'>;
 
+const permissionSchema = z.enum(PERMISSION_MODES);
+
+/** What the person last let an agent do. It counts until the settings say something else. */
+const lastPermission = remembered(
+  'startPermission',
+  z.object({ mode: permissionSchema, insteadOf: permissionSchema }).optional(),
+  undefined,
+);
+
 /** What a session starts with when the person changes nothing, and what they have changed for this one. */
 export function useStartChoices(): [Choices, (change: Partial<Choices>) => void, forget: () => void] {
   const settings = useSettings();
   const [changes, setChanges] = useState<Partial<Choices>>({});
-  const choices = { ...usualChoices(settings), ...changes };
-  const change = (next: Partial<Choices>) => setChanges((before) => ({ ...before, ...next }));
+  const usual = usualChoices(settings);
+  const last = useValue(lastPermission);
+  const permissionMode = last?.insteadOf === usual.permissionMode ? last.mode : usual.permissionMode;
+  const choices = { ...usual, permissionMode, ...changes };
+  const change = (next: Partial<Choices>) => {
+    setChanges((before) => ({ ...before, ...next }));
+    const { permissionMode: mode } = next;
+    if (mode) lastPermission.set({ mode, insteadOf: usual.permissionMode });
+  };
   return [choices, change, () => setChanges({})];
 }
 

@@ -2,6 +2,8 @@ import type { Ref } from 'react';
 import { classes } from '../classes';
 
 interface ShownAnswer {
+  /** Its place in the list, if it has no other. */
+  number?: number;
   label: string;
   about?: string;
 }
@@ -22,13 +24,13 @@ interface AnswersProps {
 export function Answers({ answers, isFront, isStacked, picked, onAnswer, ref }: AnswersProps) {
   return (
     <div ref={ref} className={classes('answers', isFront && 'live', isStacked && 'stack')}>
-      {answers.map(({ label, about }, index) => {
-        const number = index + 1;
+      {answers.map(({ label, about, number: ownNumber }, index) => {
+        const number = ownNumber ?? index + 1;
         const isPicked = picked?.includes(number);
         return (
           <button
             type="button"
-            key={label}
+            key={number}
             className="ans"
             role={picked && 'checkbox'}
             aria-checked={picked && isPicked}

@@ -9,7 +9,7 @@ import { useAskSource } from '../../asks/useAsks';
 import { useProjects } from '../../projects/projects';
 import { useInboxItems, usePendingQuestions } from '../inboxData';
 import { placeOfItem } from '../place';
-import { answerQuestion, decideToolCall, settleItem } from './answering';
+import { answerQuestion, askLess, decideToolCall, settleItem } from './answering';
 import { gateAsk } from './gateAsk';
 import type { AskOrigin } from './origin';
 import { permissionAsk, waitingToolCall } from './permissionAsk';
@@ -56,7 +56,7 @@ function ItemSource({ projectId }: { projectId: number }) {
 
 function askOf(item: ReviewItem, origin: AskOrigin): Ask | undefined {
   const call = waitingToolCall(item);
-  if (call) return permissionAsk(item, call, origin, decideToolCall);
+  if (call) return permissionAsk(item, call, origin, { decide: decideToolCall, askLess });
   const isAskedElsewhere =
     item.source === QUESTION_SOURCE || item.source === ASK_USER_QUESTION_RECOVERY_SOURCE;
   if (!item.blocking || isAskedElsewhere) return undefined;

@@ -7,6 +7,10 @@ import type { Decision } from './permissionAsk';
 export const decideToolCall = (approvalId: string, decision: Decision): Promise<unknown> =>
   mainProcess.approvals.respond.mutate({ approvalId, decision });
 
+/** It then reads, and changes its own files, without asking. */
+export const askLess = (sessionId: string): Promise<unknown> =>
+  mainProcess.sessions.updateAgentPermissionMode.mutate({ sessionId, mode: 'acceptEdits' });
+
 export const settleItem = (item: ReviewItem, settlement: Settlement): Promise<unknown> =>
   mainProcess.reviewItems.resolve.mutate({
     ...settlement,

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
 import type { Question } from '../../../../shared/types/questions';
+import type { ReviewItem } from '../../../../shared/types/reviews';
 import type { AskReply } from '../../asks/ask';
+import { shortAnswers } from '../../asks/frontAsk';
+import { permissionAsk } from './permissionAsk';
 import { questionAsks } from './questionAsks';
 import { toolCallInWords } from './toolCall';
 
@@ -90,6 +93,24 @@ test.each([
   ['/shop-2/src/tea.ts', '/shop-2/src/tea.ts'],
 ])('a session in /shop asks about %s as %s', (file_path, shown) => {
   expect(toolCallInWords('Read', { file_path }, '/shop').subject).toBe(shown);
+});
+
+const waitingItem = { id: 'item', kind: 'permission', created_at: '2027-01-01 10:00:00' } as ReviewItem;
+
+test('a session that asks before everything can be told to ask less, and no number changes its meaning', async () => {
+  const deeds: string[] = [];
+  const replies = {
+    decide: async (_id: string, { behavior }: { behavior: string }) => deeds.push(behavior),
+    askLess: async (sessionId: string) => deeds.push(`${sessionId} asks less`),
+  };
+  const call = { approvalId: 'a', toolName: 'Read', input: {} };
+  const origin = { place: { view: 'session' }, title: 'Tea', asker: 'Claude' };
+  const usual = permissionAsk(waitingItem, call, origin, replies);
+  const first = permissionAsk(waitingItem, call, { ...origin, asksFirst: 'tea' }, replies);
+  expect(first.answers.slice(0, usual.answers.length)).toEqual(usual.answers);
+  await first.reply({ numbers: [4] });
+  expect(deeds).toEqual(['tea asks less', 'allow']); // in this order, or the next call would still ask
+  expect(shortAnswers(first.answers).map(({ number }) => number)).toEqual([1, 2, 4]);
 });
 
 const options = [{ label: 'Red' }, { label: 'Blue' }];

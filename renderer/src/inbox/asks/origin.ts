@@ -4,4 +4,6 @@ import type { Ask } from '../../asks/ask';
 export interface AskOrigin extends Pick<Ask, 'place' | 'tab' | 'title' | 'asker'> {
   /** Where the session works. Files in there go by their path within it. */
   folder?: string;
+  /** The session that asks before everything, and could ask less. */
+  asksFirst?: string;
 }

@@ -1,7 +1,7 @@
 import type { ReviewItem } from '../../../../shared/types/reviews';
 import { isRecord } from '../../../../shared/utils/isRecord';
 import { parseTimestamp } from '../../../../shared/utils/timestamps';
-import type { Ask } from '../../asks/ask';
+import type { Ask, AskAnswer } from '../../asks/ask';
 import type { AskOrigin } from './origin';
 import { toolCallInWords } from './toolCall';
 
@@ -25,25 +25,42 @@ export interface Decision {
   message?: string;
 }
 
-const DECISIONS: readonly Decision['behavior'][] = ['allow', 'deny', 'deny'];
+/** Every call has these. What a number means never changes, so that nobody allows what they meant to deny. */
+const ANSWERS: readonly (AskAnswer & Pick<Decision, 'behavior'>)[] = [
+  { label: 'Allow', given: 'Allowed', isConsent: true, behavior: 'allow' },
+  { label: 'Deny', given: 'Denied', behavior: 'deny' },
+  { label: 'Deny and say why', given: 'Denied', words: 'open', behavior: 'deny' },
+];
+
+const ASK_LESS: AskAnswer = {
+  label: 'Allow, and ask less',
+  given: 'Allowed. It asks less now',
+  about: 'It then reads and edits by itself. Commands still ask.',
+  isConsent: true,
+};
+
+interface PermissionReplies {
+  decide: (approvalId: string, decision: Decision) => Promise<unknown>;
+  askLess: (sessionId: string) => Promise<unknown>;
+}
 
 export function permissionAsk(
   item: ReviewItem,
   { approvalId, toolName, input }: ToolCall,
-  { folder, ...origin }: AskOrigin,
-  decide: (approvalId: string, decision: Decision) => Promise<unknown>,
+  { folder, asksFirst, ...origin }: AskOrigin,
+  { decide, askLess }: PermissionReplies,
 ): Ask {
   return {
     ...origin,
     ...toolCallInWords(toolName, input, folder),
     id: item.id,
     since: parseTimestamp(item.created_at).getTime(),
-    answers: [
-      { label: 'Allow', given: 'Allowed', isConsent: true },
-      { label: 'Deny', given: 'Denied' },
-      { label: 'Deny and say why', given: 'Denied', words: 'open' },
-    ],
-    reply: ({ numbers: [number = 2], words }) =>
-      decide(approvalId, { behavior: DECISIONS[number - 1] ?? 'deny', ...(words && { message: words }) }),
+    answers: asksFirst ? [...ANSWERS, ASK_LESS] : ANSWERS,
+    reply: async ({ numbers: [number = 2], words }) => {
+      const answer = ANSWERS[number - 1];
+      if (!answer && asksFirst) await askLess(asksFirst); // before the agent goes on to its next call
+      const behavior = answer?.behavior ?? 'allow';
+      await decide(approvalId, { behavior, ...(words && { message: words }) });
+    },
   };
 }

@@ -1,7 +1,9 @@
 import { useQuery } from '@tanstack/react-query';
 import { useCallback } from 'react';
 import { AGENT_PROVIDER_LABELS } from '../../../../shared/agents/providers';
+import { isPermissionMode, type PermissionMode } from '../../../../shared/types/permissionMode';
 import type { Session } from '../../../../shared/types/session';
+import { useSettings } from '../../data/useSettings';
 import type { Place } from '../../frame/place';
 import { sessionsQuery } from '../../sessions/sessionStore';
 import { CHAT_TAB } from '../../sessions/useChats';
@@ -11,7 +13,12 @@ type OriginOf = (runId: string | null, otherwise: Place) => AskOrigin;
 
 /** Finds whose work waits. `otherwise` is where an ask can be read that belongs to no session. */
 export function useOrigins(): OriginOf {
-  const { data: origins } = useQuery({ ...sessionsQuery, enabled: false, select: originsByRun });
+  const usualMode = useSettings()?.defaultAgentPermissionMode ?? 'default';
+  const select = useCallback(
+    (sessions: readonly Session[]) => originsByRun(sessions, usualMode),
+    [usualMode],
+  );
+  const { data: origins } = useQuery({ ...sessionsQuery, enabled: false, select });
   return useCallback(
     (runId, place) => (runId && origins?.[runId]) || { place, title: 'Outside a session', asker: 'Halvoran' },
     [origins],
@@ -19,12 +26,15 @@ export function useOrigins(): OriginOf {
 }
 
 /** Stays the same while sessions only go on with their work. */
-function originsByRun(sessions: readonly Session[]): Record<string, AskOrigin> {
+function originsByRun(sessions: readonly Session[], usualMode: PermissionMode): Record<string, AskOrigin> {
   return Object.fromEntries(
-    sessions.flatMap(({ id, name, agentProvider, chatRunId, runId, worktreePath: folder }) => {
+    sessions.flatMap((session) => {
+      const { id, name, agentProvider, chatRunId, runId, worktreePath: folder } = session;
       const place = { view: 'session', item: id };
       const asker = AGENT_PROVIDER_LABELS[agentProvider];
-      const origin = { place, tab: CHAT_TAB, title: name, asker, folder };
+      const mode = isPermissionMode(session.agentPermissionMode) ? session.agentPermissionMode : usualMode;
+      const asksFirst = mode === 'default' ? id : undefined;
+      const origin = { place, tab: CHAT_TAB, title: name, asker, folder, asksFirst };
       return [chatRunId, runId].flatMap((run) => (run ? [[run, origin]] : []));
     }),
   );
