@@ -18,7 +18,9 @@ export async function agentAtWork(scenario: Scenario) {
   writeFileSync(join(dataDirectory, 'config.json'), JSON.stringify(settings));
 
   settleClaudeHome(homedir(), [path]); // before the program asks the agent anything, and the agent writes there
-  const { page, rpc } = await startApp({ dataDirectory, env: agentEnvironment(model.url, homedir()) });
+  const start = () => startApp({ dataDirectory, env: agentEnvironment(model.url, homedir()) });
+  const app = await start();
+  const { page, rpc } = app;
   const panelId = await page.evaluate(async (project) => {
     const { sessions, panels } = window.desktopApi;
     const session = await sessions.createQuick({
@@ -32,5 +34,10 @@ export async function agentAtWork(scenario: Scenario) {
   }, projectId);
   const say = (text: string) =>
     page.evaluate(([id, words]) => window.desktopApi.panels.continue(id, words), [panelId, text] as const);
-  return { page, rpc: rpc.halvoran, projectId, projectPath: path, git, say };
+  /** Quits the program in the middle of its work and starts it again. */
+  const restart = async () => {
+    await app.quit();
+    return (await start()).rpc.halvoran;
+  };
+  return { restart, page, rpc: rpc.halvoran, projectId, projectPath: path, git, say };
 }

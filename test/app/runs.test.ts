@@ -1,7 +1,15 @@
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { eventually } from '../builders';
 import { answersToolCall } from '../model/scriptedModel';
 import { agentAtWork } from './agentAtWork';
+
+const newSession = (page: Page, projectId: number) =>
+  page.evaluate(async (project) => {
+    const { createQuick } = window.desktopApi.sessions;
+    const session = await createQuick({ projectId: project, branchName: 'plan', substrate: 'sdk' });
+    return (session.success && session.data?.sessionId) || '';
+  }, projectId);
 
 test('a person starts a workflow again after it has failed, and follows its steps', async () => {
   const reportStep = (step_id: string, status: string) =>
@@ -13,11 +21,7 @@ test('a person starts a workflow again after it has failed, and follows its step
     if (answersToolCall(request)) return 'The plan stands.';
     return [reportStep('interview', 'done'), reportStep('approve-brief', 'running')];
   });
-  const sessionId = await page.evaluate(async (project) => {
-    const { createQuick } = window.desktopApi.sessions;
-    const session = await createQuick({ projectId: project, branchName: 'plan', substrate: 'sdk' });
-    return (session.success && session.data?.sessionId) || '';
-  }, projectId);
+  const sessionId = await newSession(page, projectId);
   await rpc.config.update.mutate({ defaultExecutionModel: 'orchestrated' });
   const workflows = await rpc.workflows.list.query({ projectId });
   const outcomeOf = async (runId: string) => {
@@ -49,4 +53,25 @@ test('a person starts a workflow again after it has failed, and follows its step
   await eventually(() => outcomeOf(runId)).toBe('awaiting_review');
   const conversation = await rpc.runs.getMessages.query({ runId });
   expect(conversation.map(({ role }) => role).filter((role) => role === 'user')).toHaveLength(1);
+});
+
+test('a run that a quit has cut off goes on with the next start', async () => {
+  let isAtWork = false;
+  const { page, rpc, projectId, restart } = await agentAtWork(({ body }) => {
+    if (JSON.stringify(body.messages).includes('was interrupted')) return 'Done after all.';
+    isAtWork = true;
+    return { delayMs: 60_000 };
+  });
+  const sessionId = await newSession(page, projectId);
+  await rpc.config.update.mutate({ defaultExecutionModel: 'orchestrated' });
+  const workflows = await rpc.workflows.list.query({ projectId });
+  const workflowId = workflows.find(({ name }) => name === 'planner')?.id ?? '';
+  const { runId } = await rpc.runs.start.mutate({ workflowId, projectId, sessionId });
+  const statusOf = async (program: typeof rpc) => (await program.runs.get.query({ runId })).status;
+  await eventually(() => isAtWork).toBe(true);
+  expect(await statusOf(rpc)).toBe('running');
+
+  const next = await restart();
+  await eventually(() => statusOf(next)).toBe('awaiting_review');
+  expect(JSON.stringify(await next.runs.getMessages.query({ runId }))).toContain('Done after all.');
 });

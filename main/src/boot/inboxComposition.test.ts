@@ -40,3 +40,25 @@ test('the page hears of every call and question, and of its end, and the dock co
   ]);
   expect(badges).toEqual([1, 0]);
 });
+
+test('what agents wait for when the program quits is still open afterwards', async () => {
+  const databaseService = migratedDatabaseService();
+  const db = databaseService.getDb();
+  const services = { databaseService, dockBadgeService: { setBadgeCount() {} }, logger: recordingLogger() };
+  const hooks = createInbox(services as unknown as AppServices);
+  const [asking, calling] = [insertRun(db), insertRun(db)];
+  const answers = [
+    QuestionRouter.getInstance().requestQuestion(asking, 't', [], () => {}),
+    ApprovalRouter.getInstance().requestApproval(calling, 'Bash', {}, () => {}),
+  ];
+  await Promise.resolve();
+  hooks.pause?.();
+  for (const runId of [asking, calling]) {
+    QuestionRouter.getInstance().clearPendingForRun(runId, { preserveGates: true });
+    ApprovalRouter.getInstance().clearPendingForRun(runId);
+  }
+  await Promise.all(answers); // nobody is left waiting
+  const open = db.prepare(`
+    SELECT status FROM questions UNION ALL SELECT status FROM approvals UNION ALL SELECT status FROM workflow_runs`);
+  expect(open.pluck().all()).toEqual(['pending', 'pending', 'awaiting_input', 'awaiting_review']);
+});

@@ -39,6 +39,10 @@ export function createInbox({ databaseService, dockBadgeService, logger }: AppSe
   questions.on('questionAnswered', (event) => emitGuarded(questionEvents, 'answered', event));
 
   return {
+    pause() {
+      approvals.pause();
+      questions.pause();
+    },
     recover: {
       approvals() {
         approvals.recoverStaleAwaitingReview();

@@ -10,6 +10,7 @@ import { registerStepTool } from '../orchestrator/runs/agentTools';
 import type { RunStreamPublisher } from '../orchestrator/runs/runEventBridge';
 import { redrive } from '../orchestrator/runs/runQueueDiscipline';
 import { buildStepTransitionEvent, resolveRunLevelStepId } from '../orchestrator/runs/stepTransitionBridge';
+import { onRunTerminal } from '../orchestrator/runs/transitions';
 import { resolveRunFrozenSpec } from '../orchestrator/specHash';
 import { SprintLaneStore } from '../orchestrator/sprintLaneStore';
 import { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
@@ -19,6 +20,7 @@ import { pushToPage } from '../pushToPage';
 import { ensureGitExcludeEntries } from '../services/git/gitExclude';
 import type { BootHooks } from './bootStep';
 import { composeProgrammaticRunner } from './programmaticRunnerComposition';
+import { recoverRuns } from './recoverRuns';
 import { makeRunExecutorSeams } from './runLiveComposition';
 
 declare module '../ipc/services' {
@@ -50,6 +52,7 @@ export function composeRuns(services: AppServices): BootHooks {
   const publisher = services.permissionTrust.wrapRunPublisher({
     publish: (runId, envelope) => pushToPage(`halvoran:stream:${runId}`, envelope),
   } satisfies RunStreamPublisher);
+  const board = TaskChangeRouter.getInstance();
   registerStepTool({ db, logger });
   const runExecutor = createExecutor(services, publisher);
   services.runExecutor = runExecutor;
@@ -58,10 +61,19 @@ export function composeRuns(services: AppServices): BootHooks {
     sprintBatchCreator: SprintLaneStore.getInstance(),
     sessionPermission: services,
     variantResolver: new VariantResolver(db),
-    board: TaskChangeRouter.getInstance(),
+    board,
     excludeFromGit: (path, lines) => ensureGitExcludeEntries(path, lines, { logger, label: 'RunLauncher' }),
   });
-  return { pause: () => runExecutor.pause() };
+  const stopListening = onRunTerminal(async (runId) => {
+    const run = workflowRegistry.getRunById(runId);
+    if (run?.task_id) await board.recomputeTaskExecutionStage(run.task_id);
+    if (run?.batch_id) await board.recomputeTasksForBatch(run.batch_id);
+  });
+  return {
+    recover: { runs: () => recoverRuns(db, { runExecutor, runQueues, logger }) },
+    pause: () => runExecutor.pause(),
+    stop: stopListening,
+  };
 }
 
 function createExecutor(services: AppServices, publisher: RunStreamPublisher): RunExecutor {

@@ -67,6 +67,7 @@ export class ApprovalRouter extends EventEmitter {
   private static instance: ApprovalRouter | undefined;
   private readonly gates: RunGates;
   private readonly asks: AskBook<ApprovalRequest, ApprovalDecision>;
+  private isPaused = false;
 
   private constructor(
     private readonly db: DatabaseLike,
@@ -111,6 +112,11 @@ export class ApprovalRouter extends EventEmitter {
       throw new ApprovalNotFoundError(approvalId);
   }
 
+  /** For a quit: whoever stops waiting from now on was cut off, and what is open stays so for the next start. */
+  pause(): void {
+    this.isPaused = true;
+  }
+
   getPending(): ApprovalRequest[] {
     return this.asks.openRequests();
   }
@@ -123,6 +129,7 @@ export class ApprovalRouter extends EventEmitter {
   clearPendingForRun(runId: string): void {
     const message = 'The run was terminated before anybody decided about this call.';
     const wasStopped = this.endAsks('clearPendingForRun', this.asks.of(runId), message, 'run_terminated');
+    if (this.isPaused) return;
     this.attempt('clearPendingForRun', runId, () => {
       const leftBehind = pendingApprovalsOfRun(this.db, runId);
       for (const { id } of leftBehind) this.reject('clearPendingForRun', id, 'run_terminated')?.();
@@ -154,13 +161,13 @@ export class ApprovalRouter extends EventEmitter {
     const asks = this.asks.of(runId, source);
     for (const ask of asks) {
       this.asks.remove(ask);
-      if (ask.isOpen) {
+      if (ask.isOpen && !this.isPaused) {
         const { id } = ask.request;
         this.attempt('orphanPendingForRun', id, () => setApprovalAwaited(this.db, id, false));
       }
       ask.release({ behavior: 'deny', message: 'The agent stopped waiting for a decision.' });
     }
-    return asks.some(({ isOpen }) => isOpen);
+    return !this.isPaused && asks.some(({ isOpen }) => isOpen);
   }
 
   resumeOrphanedRun(runId: string): void {
@@ -240,11 +247,12 @@ export class ApprovalRouter extends EventEmitter {
   private endAsks(operation: string, asks: ApprovalAsk[], message: string, resolution: string): boolean {
     for (const ask of asks) {
       this.asks.remove(ask);
-      const announce = ask.isOpen ? this.reject(operation, ask.request.id, resolution) : undefined;
+      const isSettled = ask.isOpen && !this.isPaused;
+      const announce = isSettled ? this.reject(operation, ask.request.id, resolution) : undefined;
       ask.release({ behavior: 'deny', message });
       announce?.();
     }
-    return asks.some(({ isOpen }) => isOpen);
+    return !this.isPaused && asks.some(({ isOpen }) => isOpen);
   }
 
   private reject(operation: string, approvalId: string, resolution: string): (() => void) | undefined {

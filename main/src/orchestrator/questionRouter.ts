@@ -73,6 +73,7 @@ export class QuestionRouter extends EventEmitter {
   private readonly gates: RunGates;
   private readonly asks: AskBook<QuestionRequest, QuestionAnswer>;
   private readonly gateDeps: QuestionGateDeps;
+  private isPaused = false;
 
   private constructor(
     private readonly db: DatabaseLike,
@@ -135,6 +136,11 @@ export class QuestionRouter extends EventEmitter {
     this.announceSettled(ask.request, 'answered');
   }
 
+  /** For a quit: whoever stops waiting from now on was cut off, and what is open stays so for the next start. */
+  pause(): void {
+    this.isPaused = true;
+  }
+
   getPending(): QuestionRequest[] {
     return this.asks.openRequests();
   }
@@ -146,6 +152,7 @@ export class QuestionRouter extends EventEmitter {
   /** The run or its agents have ended. It rests, so that a person can take it further; a chat just goes on. */
   clearPendingForRun(runId: string, options: ClearOptions = {}): void {
     this.endAsks(runId, this.asks.of(runId), options);
+    if (this.isPaused) return;
     this.attempt('clearPending', runId, () => {
       for (const { id } of pendingQuestionsOfRun(this.db, runId)) this.timeOut({ id, runId })?.();
       this.move(runId, isChatRun(this.db, runId) ? 'running' : 'awaiting_review');
@@ -156,6 +163,7 @@ export class QuestionRouter extends EventEmitter {
   clearPendingForSource(runId: string, source: string, options: ClearOptions = {}): void {
     const asks = this.asks.of(runId, source);
     this.endAsks(runId, asks, options);
+    if (this.isPaused) return;
     if (asks.some(({ isOpen }) => isOpen) && this.gates.openGatesOf(runId).length === 0)
       this.move(runId, 'running');
   }
@@ -242,10 +250,10 @@ export class QuestionRouter extends EventEmitter {
   }
 
   private endAsks(runId: string, asks: QuestionAsk[], { preserveGates }: ClearOptions): void {
-    if (preserveGates && asks.length > 0) this.keepAnswerable(runId, asks);
+    if (preserveGates && asks.length > 0 && !this.isPaused) this.keepAnswerable(runId, asks);
     for (const ask of asks) {
       this.asks.remove(ask);
-      const announce = ask.isOpen ? this.timeOut(ask.request) : undefined;
+      const announce = ask.isOpen && !this.isPaused ? this.timeOut(ask.request) : undefined;
       ask.release(UNANSWERED);
       announce?.();
     }

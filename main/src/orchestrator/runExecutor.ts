@@ -106,7 +106,9 @@ export class RunExecutor {
     }
     const execution: Execution = { isStopped: false, undo: [] };
     this.executions.set(runId, execution);
-    const runner = run.execution_model === 'programmatic' ? programmaticRunner : undefined;
+    // A person's own words are for an agent, also where the walk that they were said into has ended.
+    const isWalk = run.execution_model === 'programmatic' && !this.staged.get(runId)?.nudge;
+    const runner = isWalk ? programmaticRunner : undefined;
     try {
       if (runner) await this.walk(run, workflow, runner, execution);
       else await this.runTurn(run, workflow, execution);

@@ -1,6 +1,17 @@
-/** What becomes of the workflow runs in a session when its branch is delivered, or given up as it is. */
+/**
+ * What becomes of the workflow runs in a session when its branch is delivered, or given up as it is. Sessions from
+ * before runs knew theirs name the run themselves, so most of this follows both links.
+ */
 import type { DatabaseLike } from '../../../../shared/types/seams';
+import { QUICK_WORKFLOW_NAME } from '../../../../shared/types/workflows';
 import { statement } from '../../database/statement';
+import { announceRun, moveRun } from './transitions';
+
+/** The work of such a run is there to stay. */
+export const DELIVERED_OUTCOMES_SQL_IN = "('merged', 'pr_open', 'completed')";
+
+const OF_SESSION = `
+  (session_id = @sessionId OR id = (SELECT run_id FROM sessions WHERE sessions.id = @sessionId))`;
 
 const merge = statement<[{ sessionId: string; mergeSha: string | null }]>(`
   UPDATE workflow_runs
@@ -12,12 +23,54 @@ export function stampSessionRunsMerged(db: DatabaseLike, sessionId: string, merg
   return merge(db).run({ sessionId, mergeSha }).changes;
 }
 
-const complete = statement<[sessionId: string]>(`
-  UPDATE workflow_runs SET outcome = 'completed', updated_at = CURRENT_TIMESTAMP
-  WHERE session_id = ? AND outcome IS NULL`);
+const dismiss = statement<[{ sessionId: string }]>(`
+  UPDATE workflow_runs SET outcome = 'dismissed', updated_at = CURRENT_TIMESTAMP
+  WHERE session_id = @sessionId AND outcome IS NULL`);
 
+/** Only where nothing was recorded yet. */
+export function stampSessionRunsDismissed(db: DatabaseLike, sessionId: string): number {
+  return dismiss(db).run({ sessionId }).changes;
+}
+
+const complete = statement<[{ sessionId: string }]>(`
+  UPDATE workflow_runs SET outcome = 'completed', updated_at = CURRENT_TIMESTAMP
+  WHERE ${OF_SESSION} AND (outcome IS NULL OR outcome IN ('canceled', 'interrupted'))`);
+
+/** Also runs that were cut off: the person says that their work counts. */
 export function stampSessionRunsCompleted(db: DatabaseLike, sessionId: string): number {
-  return complete(db).run(sessionId).changes;
+  return complete(db).run({ sessionId }).changes;
+}
+
+const restingFlows = statement<[{ sessionId: string }], { id: string }>(`
+  SELECT id FROM workflow_runs
+  WHERE ${OF_SESSION} AND status IN ('awaiting_review', 'stuck')
+    AND workflow_id NOT IN (SELECT workflows.id FROM workflows WHERE name = '${QUICK_WORKFLOW_NAME}')`);
+
+/** Runs that rest are over with their pull request; one that works goes on. Answers how many there were. */
+export function stampSessionRunsPrOpen(db: DatabaseLike, sessionId: string): number {
+  const columns = { outcome: 'pr_open' };
+  const moves = restingFlows(db)
+    .all({ sessionId })
+    .map(({ id }) => moveRun(db, id, { from: ['awaiting_review', 'stuck'], to: 'completed', columns }));
+  for (const move of moves) announceRun(db, move);
+  return moves.filter((move) => move !== null).length;
+}
+
+const delivered = statement<[{ sessionId: string }]>(
+  `SELECT 1 FROM workflow_runs WHERE ${OF_SESSION} AND outcome IN ${DELIVERED_OUTCOMES_SQL_IN}`,
+);
+
+export function sessionDeliveredWork(db: DatabaseLike, sessionId: string): boolean {
+  return delivered(db).get({ sessionId }) !== undefined;
+}
+
+const unstamped = statement<[{ sessionId: string }]>(
+  `SELECT 1 FROM workflow_runs WHERE ${OF_SESSION} AND status = 'completed' AND outcome IS NULL`,
+);
+
+/** Whether a run has finished that left no code behind, so that nobody has written down what it came to. */
+export function sessionCompletedNoCodeWork(db: DatabaseLike, sessionId: string): boolean {
+  return unstamped(db).get({ sessionId }) !== undefined;
 }
 
 const selectBatches = statement<[sessionId: string], { batchId: string }>(`
