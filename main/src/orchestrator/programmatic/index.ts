@@ -18,7 +18,7 @@
  *                       to do, and stepSpawnTarget.ts where it runs
  *   programmaticRunHost.ts
  *                       answers the walk; hostTriage.ts and hostAdvice.ts do what the supervisor decides, hostCards.ts
- *                       tells people about the run
+ *                       and runFindings.ts tell people about the run
  *   gateTypes.ts, monitorTypes.ts
  *                       what gates and supervisor are asked
  *   sprintFanOutDriver.ts, environmentActions.ts

@@ -7,6 +7,7 @@ import { answersToolCall, type Scenario } from '../../../../test/model/scriptedM
 import { ensureGitExcludeEntries } from '../../services/git/gitExclude';
 import { SubstrateDispatchFacade } from '../../services/substrateDispatchFacade';
 import { runGitAsync, runGitExit } from '../../utils/commandRunner';
+import { selectRunTurns } from '../runs/runTurns';
 import { SprintLaneStore } from '../sprintLaneStore';
 import { TaskChangeRouter } from '../taskChangeRouter';
 import { selectRun } from '../workflowStore';
@@ -135,6 +136,15 @@ test('three real agents build side by side, wait out a limit together and are re
     { status: 'integrated', attempts: 0 },
     { status: 'integrated', attempts: 0 },
   ]);
+  const [sentBack, other] = taskIds.map((taskId) => selectRunTurns(sprint.lane.db, sprint.runId, taskId));
+  const chain = ['implement', 'code-review'];
+  // The first ran into the limit.
+  expect(sentBack!.map(({ stepId }) => stepId)).toEqual(['implement', ...chain, ...chain]);
+  expect(other!.at(-1)).toMatchObject({
+    provider: 'claude',
+    endedAt: expect.any(String),
+    text: 'REVIEW: CLEAN',
+  });
   expect(await sprint.git('status', '--porcelain')).toBe('');
   const commits = (await sprint.git('log', '--format=%s')).trim().split('\n');
   expect(commits.toSorted()).toEqual(['Begin', ...taskIds, taskIds[0]!].toSorted());

@@ -6,6 +6,7 @@
  *   runPrompt.ts            what the agent that leads a run is told; seedBlocks.ts and seedTasksBlock.ts, on what
  *                           it works
  *   runEventBridge.ts       from what agents say to the page
+ *   runTurns.ts             what the agents of its steps said last
  *   runQueueDiscipline.ts   how everybody who changes a run takes their turn
  *   usage/                  what it has used, out of what its agents told
  *   runGraph.ts             which definition the run executes

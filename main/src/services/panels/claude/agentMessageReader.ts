@@ -4,6 +4,7 @@ import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams
 import { isRecord } from '../../../../../shared/utils/isRecord';
 import { ReviewItemRouter } from '../../../orchestrator/reviewItemRouter';
 import { errorMessage } from '../../../utils/errorMessage';
+import { speakerOf } from '../cli/turnLaneManager';
 import {
   type AgentResult,
   conversationIdOf,
@@ -153,7 +154,7 @@ export class AgentMessageReader {
   publish(run: SdkRun, message: unknown): void {
     const { runId, spawnKey } = run.identity;
     this.noteToolInputs(run, message);
-    const speaker = speakerOf(run);
+    const speaker = run.turn ? speakerOf(run.identity, run.turn.spawn) : {};
     const event = {
       ...this.narrowing.narrow(message),
       halvoran_process_instance_id: run.processInstanceId,
@@ -176,10 +177,4 @@ export class AgentMessageReader {
       if (block['type'] === 'tool_result') toolInputs.delete(String(block['tool_use_id']));
     }
   }
-}
-
-/** All agents of a run write into one transcript; by this, readers tell its steps and lanes apart. */
-function speakerOf({ identity, turn }: SdkRun): Record<string, string> {
-  const stepId = turn?.spawn.agentInvocationStepId;
-  return stepId ? { halvoran_step_id: stepId, halvoran_spawn_key: identity.spawnKey } : {};
 }

@@ -3,6 +3,7 @@
  *
  *   start.ts          starts them, and starts failed ones again
  *   queries.ts        what there is to know about them; subscriptions.ts tells when it changes
+ *   turns.ts          what the agents of their steps said
  *   control.ts        speaks to them, cancels and pauses them, and begins them anew
  *   terminalRelay.ts  types into the terminals of agents
  */
@@ -12,6 +13,7 @@ import { queryProcedures } from './queries';
 import { startProcedures } from './start';
 import { subscriptionProcedures } from './subscriptions';
 import { terminalRelay } from './terminalRelay';
+import { turnProcedures } from './turns';
 
 export { type RunControl, setRunControlDeps } from './control';
 export { type StartRunDeps, setStartRunDeps } from './start';
@@ -21,6 +23,7 @@ export const runsRouter = router({
   ...startProcedures,
   ...queryProcedures,
   ...subscriptionProcedures,
+  ...turnProcedures,
   ...controlProcedures,
   ...terminalRelay,
 });

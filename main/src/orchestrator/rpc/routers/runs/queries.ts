@@ -73,7 +73,7 @@ export const queryProcedures = {
   }),
 };
 
-function requireRun(ctx: RpcContext, runId: string) {
+export function requireRun(ctx: RpcContext, runId: string) {
   const db: DatabaseLike = requireField(ctx, 'db');
   return selectRun(db, runId) ?? refuseUnknown(runId);
 }
