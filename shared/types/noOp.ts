@@ -19,6 +19,7 @@ export type NoOpReason =
   | 'not_idle'
   | 'not_live'
   | 'not_pausable'
+  | 'not_paused'
   | 'not_programmatic'
   | 'not_retryable'
   | 'not_rewindable'

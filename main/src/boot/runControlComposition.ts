@@ -11,10 +11,14 @@ import { answerRecoveryGateHandler } from '../orchestrator/runControl/answerReco
 import { cancelAndRestartHandler } from '../orchestrator/runControl/cancelAndRestartHandler';
 import { cancelRunHandler } from '../orchestrator/runControl/cancelRunHandler';
 import { interruptAndSendHandler } from '../orchestrator/runControl/interruptAndSendHandler';
-import { type NudgeRunDeps, nudgeRunHandler } from '../orchestrator/runControl/nudgeRunHandler';
+import { nudgeRunHandler } from '../orchestrator/runControl/nudgeRunHandler';
 import { pauseRunHandler } from '../orchestrator/runControl/pauseRunHandler';
+import { reopenRunHandler } from '../orchestrator/runControl/reopenRunHandler';
+import { resumeRunHandler } from '../orchestrator/runControl/resumeRunHandler';
+import { rewindRunHandler } from '../orchestrator/runControl/rewindRunHandler';
 import type { RunExecutor } from '../orchestrator/runExecutor';
 import { isLatestRunTurnCompleted } from '../orchestrator/runs/runListings';
+import { StepResultStore } from '../orchestrator/runs/stepResultStore';
 import { SprintLaneStore } from '../orchestrator/sprintLaneStore';
 import { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
 import { errorMessage } from '../utils/errorMessage';
@@ -61,17 +65,21 @@ function createRunControl(services: AppServices): RunControl {
     clearPendingHumanGatesForRun: (runId: string) =>
       HumanStepManager.getInstance().clearPendingHumanGatesForRun(runId),
   };
-  const telling = (runExecutor: RunExecutor): NudgeRunDeps => ({
+  const telling = (runExecutor: RunExecutor) => ({
     db: stopping.db,
     runQueues,
     runExecutor,
-    awaitTurnStart: (runId) => awaitTurnStart(dispatchFacade, runId),
+    awaitTurnStart: (runId: string) => awaitTurnStart(dispatchFacade, runId),
+    isStepFinished: (runId: string, stepId: string) =>
+      new StepResultStore(stopping.db).completedStepIds(runId).includes(stepId),
     logger,
   });
+  const requireExecutor = (): RunExecutor => {
+    if (services.runExecutor) return services.runExecutor;
+    throw new Error('Runs are not available in this start of the program.');
+  };
   const nudge: RunControl['nudge'] = async (runId, text, options) => {
-    const { runExecutor } = services;
-    if (!runExecutor) throw new Error('Runs are not available in this start of the program.');
-    return nudgeRunHandler(runId, text, telling(runExecutor), options);
+    return nudgeRunHandler(runId, text, telling(requireExecutor()), options);
   };
   return {
     nudge,
@@ -84,10 +92,19 @@ function createRunControl(services: AppServices): RunControl {
       runExecutor.queueInput(runId, text);
       return { queued: true };
     },
+    resume: async (runId) => resumeRunHandler(runId, telling(requireExecutor())),
+    reopen: async (runId, text) => reopenRunHandler(runId, text, telling(requireExecutor())),
+    rewind: async (runId, stepId) =>
+      rewindRunHandler(runId, stepId, {
+        ...stopping,
+        runExecutor: requireExecutor(),
+        stepResults: new StepResultStore(stopping.db),
+        lanes: SprintLaneStore.getInstance(),
+        clearPendingGateItems: (id) => HumanStepManager.getInstance().clearPendingGateItems(id),
+      }),
     takeBack: (runId, text) => services.runExecutor?.dequeueInput(runId, text) ?? false,
     async interruptAndSend(runId, text) {
-      const { runExecutor } = services;
-      if (!runExecutor) throw new Error('Runs are not available in this start of the program.');
+      const runExecutor = requireExecutor();
       return interruptAndSendHandler(runId, text, {
         ...telling(runExecutor),
         listLiveSpawnKeys: (id) => dispatchFacade.listLiveSpawnKeys(id),

@@ -73,6 +73,7 @@ export const NO_OP_SENTENCES: Record<NoOpReason, string> = {
   not_failed: 'The run has not failed.',
   not_idle: 'The agent is still at work.',
   not_live: 'The run does not stand open any more.',
+  not_paused: 'The run is not paused.',
   not_pausable: 'The run cannot be paused now.',
   not_programmatic: 'An agent leads this run, so its steps cannot be chosen from outside.',
   not_retryable: 'Only a run that stopped can be tried again.',

@@ -8,6 +8,8 @@
  *   cancelRunHandler.ts, pauseRunHandler.ts     ends it, or puts it aside
  *   cancelAndRestartHandler.ts, runCopy.ts      begins it anew
  *   nudgeRunHandler.ts                          tells a run that rests what to do next
+ *   resumeRunHandler.ts, reopenRunHandler.ts    let a paused, or a failed, run go on; wakeRun.ts says with what
+ *   rewindRunHandler.ts                         does it again from an earlier step on
  *   interruptAndSendHandler.ts                  the same in the middle of a turn
  *   answerRecoveryGateHandler.ts                answers a question whose agent has died
  */

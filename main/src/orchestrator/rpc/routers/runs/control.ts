@@ -2,6 +2,9 @@ import { TRPCError } from '@trpc/server';
 import { z } from 'zod';
 import type { NoOp } from '../../../../../../shared/types/noOp';
 import type { NudgeResult, NudgeRunOptions } from '../../../runControl/nudgeRunHandler';
+import type { ReopenRunResult } from '../../../runControl/reopenRunHandler';
+import type { ResumeRunResult } from '../../../runControl/resumeRunHandler';
+import type { RewindRunResult } from '../../../runControl/rewindRunHandler';
 import { protectedProcedure } from '../../procedures';
 
 type Done = { success: true } | NoOp;
@@ -11,6 +14,12 @@ export interface RunControl {
   cancel(runId: string): Promise<Done>;
   cancelAndRestart(runId: string): Promise<{ newRunId: string } | NoOp>;
   pause(runId: string): Promise<Done>;
+  /** Lets a run go on that was paused. */
+  resume(runId: string): Promise<ResumeRunResult>;
+  /** Brings a failed run back with what a person says about it. */
+  reopen(runId: string, text: string): Promise<ReopenRunResult>;
+  /** Does a run again from an earlier step on. */
+  rewind(runId: string, stepId: string): Promise<RewindRunResult>;
   /** Says something to a run that rests. */
   nudge(runId: string, text: string, options?: NudgeRunOptions): Promise<NudgeResult>;
   /** Says something to a run, whatever it does: during a turn the words wait for its end. */
@@ -51,6 +60,11 @@ export const controlProcedures = {
   cancel: ofRun.mutation(({ input }) => requireRunControl().cancel(input.runId)),
   cancelAndRestart: ofRun.mutation(({ input }) => requireRunControl().cancelAndRestart(input.runId)),
   pause: ofRun.mutation(({ input }) => requireRunControl().pause(input.runId)),
+  resume: ofRun.mutation(({ input }) => requireRunControl().resume(input.runId)),
+  reopen: said.mutation(({ input }) => requireRunControl().reopen(input.runId, input.text)),
+  rewind: protectedProcedure
+    .input(z.strictObject({ runId: z.string().min(1), stepId: z.string().min(1) }))
+    .mutation(({ input }) => requireRunControl().rewind(input.runId, input.stepId)),
   interruptAndSend: said.mutation(({ input }) =>
     requireRunControl().interruptAndSend(input.runId, input.text),
   ),
