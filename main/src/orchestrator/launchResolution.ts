@@ -107,7 +107,8 @@ export function resolveLaunch(request: LaunchRequest): ResolvedLaunch {
     ...agent,
     substrate,
     permissionMode: resolvePermissionMode(request),
-    executionModel: isQuick ? 'orchestrated' : resolveExecutionModel(request, substrate),
+    // A script of the demo plays a whole workflow in one turn.
+    executionModel: isQuick || isDemo ? 'orchestrated' : resolveExecutionModel(request, substrate),
   };
 }
 

@@ -156,9 +156,16 @@ test.each<[string, Launch, Record<string, unknown>]>([
     {
       substrate: 'interactive',
       settings: { isDemoMode: () => true, getAgentProviderAccess: () => ({ claude: false, codex: false }) },
-      options: { requestedAgentRuntime: 'codex-sdk', requestedModel: 'gpt-5.5' },
+      options: {
+        requestedAgentRuntime: 'codex-sdk',
+        requestedModel: 'gpt-5.5',
+        requestedExecutionModel: 'programmatic',
+      },
     },
-    { substrate: 'sdk', agent_provider: 'claude', agent_runtime: 'claude-sdk', model: null },
+    {
+      ...{ substrate: 'sdk', execution_model: 'orchestrated' },
+      ...{ agent_provider: 'claude', agent_runtime: 'claude-sdk', model: null },
+    },
   ],
   [
     'an efficient level',
