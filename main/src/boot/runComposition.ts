@@ -1,7 +1,9 @@
+import { managerOfLane } from '../ipc/chat/laneManagers';
 import type { AppServices } from '../ipc/services';
 import { makeDatabaseLike } from '../orchestrator/databaseLike';
 import { DynamicWorkflowTracker } from '../orchestrator/dynamicWorkflows';
 import { selectFindingForSeed } from '../orchestrator/inbox/findings';
+import { Orchestrator } from '../orchestrator/orchestrator';
 import { hasPendingQuestionRecovery } from '../orchestrator/reviewItemListing';
 import { RunExecutor } from '../orchestrator/runExecutor';
 import { RunLauncher } from '../orchestrator/runLauncher';
@@ -18,6 +20,7 @@ import { VariantResolver } from '../orchestrator/variantResolver';
 import { readWorkflowPromptForRow } from '../orchestrator/workflowPrompt';
 import { pushToPage } from '../pushToPage';
 import { ensureGitExcludeEntries } from '../services/git/gitExclude';
+import { AGENT_LANES } from '../services/panelLanes';
 import type { BootHooks } from './bootStep';
 import { composeProgrammaticRunner } from './programmaticRunnerComposition';
 import { recoverRuns } from './recoverRuns';
@@ -33,12 +36,8 @@ declare module '../ipc/services' {
   }
 }
 
-export function createRunQueues(services: AppServices): BootHooks {
-  const runQueues = new RunQueueRegistry();
-  services.runQueues = runQueues;
-  // An execution that is cut off goes on after the next start. Only what is being written has to come to an end.
-  const shouldWait = (runId: string) => !isExecuting(services, runId);
-  return { settle: () => runQueues.drainAll({ shouldWait }) };
+export function createRunQueues(services: AppServices): void {
+  services.runQueues = new RunQueueRegistry();
 }
 
 /** For services that stand before the executor does. */
@@ -69,9 +68,22 @@ export function composeRuns(services: AppServices): BootHooks {
     if (run?.task_id) await board.recomputeTaskExecutionStage(run.task_id);
     if (run?.batch_id) await board.recomputeTasksForBatch(run.batch_id);
   });
+  const orchestrator = new Orchestrator({
+    ...{ db, logger, runQueues },
+    claudeManager: {
+      hasActiveRunForId: (runId) =>
+        AGENT_LANES.some((lane) => managerOfLane(services, lane)?.hasActiveRunForId(runId)) ||
+        (workflowRegistry.getRunById(runId)?.execution_model === 'programmatic' &&
+          runExecutor.hasActiveExecution(runId)),
+    },
+    // An execution that is cut off goes on after the next start. Only what is being written has to come to an end.
+    shouldWait: (runId) => !runExecutor.hasActiveExecution(runId),
+  });
+  orchestrator.start();
   return {
     recover: { runs: () => recoverRuns(db, { runExecutor, runQueues, logger }) },
     pause: () => runExecutor.pause(),
+    settle: () => orchestrator.stop(),
     stop: stopListening,
   };
 }

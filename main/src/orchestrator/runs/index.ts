@@ -11,6 +11,9 @@
  *   usage/                  what it has used, out of what its agents told
  *   runGraph.ts             which definition the run executes
  *   runLeader.ts            who leads it through its steps
+ *   stepTransitionBridge.ts how the timeline of a run moves; phaseState.ts and runListings.ts tell where it stands
+ *   runRecovery.ts          what becomes of runs that a quit or a crash has cut off; stuckDetector.ts finds those that
+ *                           wait for nothing
  *   sessionRunOutcomes.ts   what is written down once the work is delivered or given up
  *
  * `resolveLaunch` beside this folder settles permissions, runtime and model. Import each module by its own path.
