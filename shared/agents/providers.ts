@@ -105,6 +105,19 @@ export function applyVeskProviderGate(access: AgentProviderAccess, veskMode: boo
   return isAnyOn(gated) ? gated : resolveAgentProviderAccess();
 }
 
+export interface ProviderSettings {
+  agentProviderAccess?: StoredProviderAccess;
+  veskMode?: boolean;
+}
+
+/** Which of them the settings let work, all things considered. */
+export function workingProviders({
+  agentProviderAccess,
+  veskMode,
+}: ProviderSettings = {}): AgentProviderAccess {
+  return applyVeskProviderGate(resolveAgentProviderAccess(agentProviderAccess), veskMode === true);
+}
+
 function overDefaults<Provider extends string>(
   table: ProviderTable<Provider>,
   access: StoredProviderAccess<Provider>,

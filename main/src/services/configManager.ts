@@ -3,10 +3,9 @@ import {
   type AgentProvider,
   type AgentProviderAccess,
   type AgentRuntime,
-  applyVeskProviderGate,
   isAgentRuntime,
   normalizeAgentModelSelection,
-  resolveAgentProviderAccess,
+  workingProviders,
 } from '../../../shared/agents';
 import {
   ASSISTANT_CONTEXT_RETENTIONS,
@@ -200,8 +199,7 @@ export class ConfigManager extends EventEmitter<{ 'config-updated': [settings: A
 
   /** Every provider, and at least one of them on. */
   getAgentProviderAccess(): AgentProviderAccess {
-    const access = resolveAgentProviderAccess(this.settings.agentProviderAccess);
-    return applyVeskProviderGate(access, this.isVeskMode());
+    return workingProviders({ ...this.settings, veskMode: this.isVeskMode() });
   }
 
   isAgentProviderEnabled(provider: AgentProvider): boolean {

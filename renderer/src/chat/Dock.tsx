@@ -1,9 +1,8 @@
 import { type DragEvent, useRef } from 'react';
-import { AGENT_PROVIDER_LABELS, resolveAgentProviderAccess } from '../../../shared/agents/providers';
+import { AGENT_PROVIDER_LABELS, workingProviders } from '../../../shared/agents/providers';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
 import { useAsks } from '../asks/useAsks';
-import { EntryError } from '../components/basics/EntryError';
 import { Composer } from '../components/chat/Composer';
 import { ContextMeter } from '../components/chat/ContextMeter';
 import { QueuedMessage } from '../components/chat/QueuedMessage';
@@ -11,6 +10,8 @@ import { useSettings } from '../data/useSettings';
 import { goTo } from '../frame/journey';
 import { attempt } from '../overlays/toastMessages';
 import { stopSession } from '../sessions/sessionChanges';
+import { Refusal, RefusalText } from '../settings/Refusal';
+import { wayToSwitchOn } from '../settings/wayOut';
 import { AttachedFiles, FileInput } from './AttachedFiles';
 import { ChatChoices } from './ChatChoices';
 import { FileNames } from './FileNames';
@@ -38,7 +39,8 @@ export function Dock({ session, panel, onSend }: DockProps) {
   const names = useFileNames({ sessionId: session.id, draft, onWrite: write, field });
 
   const name = AGENT_PROVIDER_LABELS[session.agentProvider];
-  const isOn = resolveAgentProviderAccess(useSettings()?.agentProviderAccess)[session.agentProvider];
+  const isOn = workingProviders(useSettings())[session.agentProvider];
+  const offBecause = isOn ? undefined : `${name} is switched off in Settings.`;
   const usage = contextUsage(panel);
 
   const drop = (event: DragEvent) => {
@@ -59,14 +61,15 @@ export function Dock({ session, panel, onSend }: DockProps) {
           />
         ))}
         <AttachedFiles {...files} />
-        {refusal && <EntryError>{refusal}</EntryError>}
+        {refusal !== undefined && <Refusal error={refusal} />}
+        {offBecause && <RefusalText text={offBecause} wayOut={wayToSwitchOn(session.agentProvider)} />}
         <FileNames {...names} />
         <Composer
           placeholder={`Message ${name}, @ for a file`}
           draft={draft}
           onWrite={names.write}
           isWorking={isAtWork(panel)}
-          offBecause={isOn ? undefined : `${name} is switched off in Settings.`}
+          offBecause={offBecause}
           onSend={outbox.send}
           onInterruptAndSend={outbox.interruptAndSend}
           onStop={() => void stopSession(session)}

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
-import { reasonOf } from '../data/answers';
 import { draftOf, useDraft } from '../data/useDraft';
 import { attempt } from '../overlays/toastMessages';
 import { renameSession } from '../sessions/sessionChanges';
@@ -20,7 +19,7 @@ export function useOutbox(session: Session, panel: ToolPanel, onSend: () => void
   const [draft, write] = useDraft(key);
   const files = useAttachments(key, session.id);
   const queue = useQueue(panel.id);
-  const [refusal, setRefusal] = useState<string>();
+  const [refusal, setRefusal] = useState<unknown>();
 
   const send: Send = (message) => sendToChat(panel.id, message);
   const interrupt: Send = (message) => interruptAndSend(panel, message);
@@ -39,7 +38,7 @@ export function useOutbox(session: Session, panel: ToolPanel, onSend: () => void
       await by(message);
       return true;
     } catch (error) {
-      setRefusal(reasonOf(error));
+      setRefusal(error);
       putBack(message);
       return false;
     }

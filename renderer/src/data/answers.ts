@@ -1,5 +1,6 @@
 import { TRPCClientError } from '@trpc/client';
 import { parseAgentProviderDisabled } from '../../../shared/agents/providerGuard';
+import type { AgentProvider } from '../../../shared/agents/providers';
 import { type Refused, RefusedRequest } from './openAnswer';
 import { refusalInWords } from './refusals';
 
@@ -15,6 +16,11 @@ function sentenceOf(error: unknown, message: string): string {
   const kind = refused ? !message && refused.reason : kindOfRpcError(error);
   const known = kind ? refusalInWords(kind, message) : undefined;
   return known ?? parseAgentProviderDisabled(message)?.message ?? message;
+}
+
+/** The agent that was refused because the settings have it switched off. */
+export function switchedOffAgent(error: unknown): AgentProvider | undefined {
+  return parseAgentProviderDisabled(error instanceof Error && error.message)?.provider;
 }
 
 /** All that a refused request was answered with, for callers who know which one they made. */

@@ -31,9 +31,14 @@ export function Toasts() {
   const newestUndo = newestToUndo(shown);
   return (
     <Toast.Provider duration={SHOWN_FOR_MS} label="What happened">
-      {shown.map(({ id, text, undo }) => (
+      {shown.map(({ id, text, undo, wayOut }) => (
         <Toast.Root key={id} className="toast" onOpenChange={(isOpen) => !isOpen && closeToast(id)}>
           <Toast.Description className="grow">{text}</Toast.Description>
+          {wayOut && (
+            <Toast.Action altText={wayOut.label} className="btn sm" onClick={wayOut.run}>
+              {wayOut.label}
+            </Toast.Action>
+          )}
           {undo && (
             <Toast.Action altText="Undo" className="btn sm" onClick={() => undoToast(id)}>
               Undo {id === newestUndo?.id && <Key of={UNDO_KEYS} />}

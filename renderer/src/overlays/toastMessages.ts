@@ -1,11 +1,14 @@
 import { reasonOf } from '../data/answers';
 import { Value } from '../data/store';
+import { type WayOut, wayOutOf } from '../settings/wayOut';
 
 export interface ToastMessage {
   id: number;
   text: string;
   /** Takes back what was just done. */
   undo?: () => unknown;
+  /** What the person can do about it. */
+  wayOut?: WayOut;
   /** For what could not be taken back: it only happens once nobody has asked for that. */
   settle?: () => unknown;
 }
@@ -28,7 +31,7 @@ export async function attempt(work: () => Promise<unknown>): Promise<void> {
   try {
     await work();
   } catch (error) {
-    showToast({ text: reasonOf(error) });
+    showToast({ text: reasonOf(error), wayOut: wayOutOf(error) });
   }
 }
 

@@ -4,8 +4,8 @@ import { providerForRuntime, runtimeSupportsEffort } from '../../../shared/agent
 import { AttachedFiles, FileInput } from '../chat/AttachedFiles';
 import { withFiles } from '../chat/attachments';
 import { useAttachments } from '../chat/useAttachments';
+import { EntryError } from '../components/basics/EntryError';
 import { StartDialog, StartOption } from '../components/start/StartDialog';
-import { reasonOf } from '../data/answers';
 import { useValue, Value } from '../data/store';
 import { useDraft } from '../data/useDraft';
 import { goTo } from '../frame/journey';
@@ -14,6 +14,7 @@ import { addProjectAction } from '../projects/ProjectMenu';
 import { useCurrentProject } from '../projects/projects';
 import { ASKS_ABOUT_CHOICES, effortChoices } from '../sessions/agentChoices';
 import { useModels } from '../settings/modelChoices';
+import { Refusal } from '../settings/Refusal';
 import { startSession } from './startSession';
 import { addToStart } from './startWith';
 import { useAgentChoices, useStartChoices, useWorkplaces } from './useStartChoices';
@@ -30,7 +31,7 @@ export function StartSession() {
   const files = useAttachments(START_DRAFT, PENDING_OWNER);
   const fileInput = useRef<HTMLInputElement>(null);
   const [choices, choose, forgetChoices] = useStartChoices();
-  const [refusal, setRefusal] = useState<string>();
+  const [refusal, setRefusal] = useState<unknown>();
   const provider = providerForRuntime(choices.runtime);
   const efforts = runtimeSupportsEffort(choices.runtime) ? effortChoices(provider) : [];
 
@@ -52,7 +53,7 @@ export function StartSession() {
       addToStart(draft); // nothing is lost, nor what was begun meanwhile
       files.putBack(files.paths);
       choose(choices);
-      setRefusal(reasonOf(error));
+      setRefusal(error);
       isStarting.set(true);
     }
   };
@@ -64,7 +65,13 @@ export function StartSession() {
       draft={draft}
       onWrite={write}
       onPaste={files.onPaste}
-      refusal={obstacle ?? refusal}
+      refusal={
+        obstacle ? (
+          <EntryError>{obstacle}</EntryError>
+        ) : (
+          refusal !== undefined && <Refusal error={refusal} onLeave={() => isStarting.set(false)} />
+        )
+      }
       disabledBecause={project ? obstacle : 'Add a project first.'}
       onStart={() => void start(false)}
       onStartAndStay={() => void start(true)}

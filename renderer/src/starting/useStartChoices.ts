@@ -6,8 +6,7 @@ import {
   AGENT_PROVIDER_LABELS,
   AGENT_PROVIDERS,
   type AgentProvider,
-  applyVeskProviderGate,
-  resolveAgentProviderAccess,
+  workingProviders,
 } from '../../../shared/agents/providers';
 import {
   type AgentRuntime,
@@ -89,8 +88,7 @@ export function usualChoices(settings: Partial<AppConfig> | undefined): Choices 
 const AVAILABLE = runtimesWithCapability('selectableInPickers');
 
 function isOn(settings: Partial<AppConfig> | undefined, runtime: AgentRuntime): boolean {
-  const access = resolveAgentProviderAccess(settings?.agentProviderAccess);
-  return applyVeskProviderGate(access, settings?.veskMode === true)[providerForRuntime(runtime)];
+  return workingProviders(settings)[providerForRuntime(runtime)];
 }
 
 /** Every agent that is switched on, as a chat and in its own terminal. */

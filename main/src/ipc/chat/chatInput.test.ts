@@ -2,7 +2,8 @@ import { mkdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { parseAgentProviderDisabled, setAgentProviderAccessResolver } from '../../../../shared/agents';
 import { encodeCwd } from '../../../../shared/utils/encodeCwd';
 import { ScriptedAgent } from '../../../../test/agents/scriptedAgent';
 import { ScriptedTerminal } from '../../../../test/agents/scriptedTerminal';
@@ -55,6 +56,20 @@ test('what comes in during a turn follows as one message, whatever goes wrong on
     ['user', 'Go on'],
     ['user', 'Water it\n\nWeed it'],
   ]);
+});
+
+test('nothing waits for an agent that was switched off meanwhile', async () => {
+  const { ask, panelId } = await codexChat();
+  await ask('panels:continue', panelId, 'Plant tea');
+  setAgentProviderAccessResolver(() => false);
+  onTestFinished(() => setAgentProviderAccessResolver(null));
+  for (const answer of [
+    await ask('panels:continue', panelId, 'Water it'),
+    await ask('panels:queue-input', panelId, 'a', 'Water it'),
+  ]) {
+    expect(parseAgentProviderDisabled(!answer.success && answer.error)?.provider).toBe('codex');
+  }
+  expect(await ask('panels:list-queued-input', panelId)).toMatchObject({ data: [] });
 });
 
 test('a message that no agent takes leaves the chat as it was', async () => {

@@ -1,3 +1,4 @@
+import { assertAgentProviderAllowed, providerForRuntime } from '../../../../shared/agents';
 import type { MessageDelivery } from '../../../../shared/types/conversation';
 import type { ToolPanel } from '../../../../shared/types/panels';
 import { AGENT_LANES, type AgentLane, isPtyLane } from '../../services/panelLanes';
@@ -68,10 +69,7 @@ export class Chats {
   async send(panel: ToolPanel, { text, id, ...chosen }: Message): Promise<MessageDelivery> {
     if (await this.terminals.relayOrSpawnPtyPanel(panel, text)) return { queued: false };
     const lane = this.laneOf(panel);
-    if (lane.canQueue && lane.isBusy(panel.id)) {
-      lane.enqueue(panel.id, id, text);
-      return { queued: true };
-    }
+    if (lane.canQueue && lane.isBusy(panel.id)) return this.enqueue(panel, id, text);
     await lane.startTurn(panel.id, text, chosen);
     return { queued: false };
   }
@@ -79,6 +77,12 @@ export class Chats {
   /** Keeps the message until the turn is over. A terminal takes it at once. */
   async queue(panel: ToolPanel, { text, id }: Message): Promise<MessageDelivery> {
     if (await this.terminals.relayOrSpawnPtyPanel(panel, text)) return { queued: false };
+    return this.enqueue(panel, id, text);
+  }
+
+  private enqueue(panel: ToolPanel, id: string, text: string): MessageDelivery {
+    // Nobody would take it at the end of the turn, and it would wait without a word.
+    assertAgentProviderAllowed(providerForRuntime(laneOfPanel(this.services, panel)), 'this chat turn');
     this.laneOf(panel).enqueue(panel.id, id, text);
     return { queued: true };
   }

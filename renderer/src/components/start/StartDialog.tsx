@@ -18,7 +18,7 @@ interface StartDialogProps {
   files?: ReactNode;
   onPaste?: (event: ClipboardEvent) => void;
   /** Why it did not start the last time. */
-  refusal?: string;
+  refusal?: ReactNode;
   /** What else can be made of the text. */
   others?: readonly Action[];
   disabledBecause?: string;
@@ -43,7 +43,7 @@ export function StartDialog(props: StartDialogProps) {
     if (event.metaKey || event.ctrlKey) onStartAndStay();
     else onStart();
   };
-  const refusal = props.refusal ?? (isRefused ? disabledBecause : undefined);
+  const refusal = props.refusal || (isRefused && <EntryError>{disabledBecause}</EntryError>);
   return (
     <Dialog label="Start something new" className="starting" isOpen={isOpen} onClose={close}>
       <textarea
@@ -57,11 +57,7 @@ export function StartDialog(props: StartDialogProps) {
         onPaste={props.onPaste}
       />
       {props.files && <div className="start-files">{props.files}</div>}
-      {refusal && (
-        <div className="start-files">
-          <EntryError>{refusal}</EntryError>
-        </div>
-      )}
+      {refusal && <div className="start-files">{refusal}</div>}
       <div className="opts">{options}</div>
       <div className="dialog-foot">
         {others.map(({ id, label, icon, disabledBecause: reason, run }) => (

@@ -1,9 +1,9 @@
 import {
   AGENT_PROVIDERS,
   type AgentProvider,
-  applyVeskProviderGate,
   isProviderVeskGated,
   resolveAgentProviderAccess,
+  workingProviders,
 } from '../../../../shared/agents/providers';
 import { AGENT_TOOLS } from '../../agentTools/agentTools';
 import { NextStep } from '../../agentTools/NextStep';
@@ -42,8 +42,7 @@ export function agentTool(provider: AgentProvider): Setting {
 
 function useProviderAccess(provider: AgentProvider) {
   const settings = useSettings();
-  const chosen = resolveAgentProviderAccess(settings?.agentProviderAccess);
-  const access = applyVeskProviderGate(chosen, settings?.veskMode === true);
+  const access = workingProviders(settings);
   const isOnlyOne = AGENT_PROVIDERS.every((other) => access[other] === (other === provider));
   const isGated = isProviderVeskGated(provider) && !settings?.veskMode;
   return {
