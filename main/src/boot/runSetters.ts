@@ -1,7 +1,8 @@
 import type { AppServices } from '../ipc/services';
+import { ApprovalRouter } from '../orchestrator/approvalRouter';
 import { GateSideEffects } from '../orchestrator/gateSideEffects';
 import { setReviewItemsDeps } from '../orchestrator/rpc/routers/reviewItems';
-import { setRunControlDeps, setStartRunDeps } from '../orchestrator/rpc/routers/runs';
+import { setRunCloseoutDeps, setRunControlDeps, setStartRunDeps } from '../orchestrator/rpc/routers/runs';
 import { checkAgentTools } from './agentToolsComposition';
 import { isExecuting } from './runComposition';
 
@@ -11,6 +12,19 @@ export function connectRunRouters(services: AppServices): void {
   if (runLauncher) setStartRunDeps({ runLauncher, sessionManager });
   setRunControlDeps(services.runControl);
   const { runControl } = services;
+  setRunCloseoutDeps({
+    worktreeManager: services.worktreeManager,
+    sessionManager,
+    async endProcesses(runId) {
+      await services.runExecutor?.stopRun(runId);
+      await services.killLiveSession(runId);
+      await services.runShellManager.close(runId);
+    },
+    clearPendingApprovalsForRun: (runId) => ApprovalRouter.getInstance().clearPendingForRun(runId),
+    disposeMonitorResources: (runId) => services.runExecutor?.disposeMonitorResources(runId),
+    reapRunArtifacts: (projectId, runId) => services.reapRunArtifacts?.(projectId, runId),
+    logger: services.logger,
+  });
   setReviewItemsDeps({
     nudgeRun: runControl && ((...told) => runControl.nudge(...told)),
     hasActiveExecution: (runId) => isExecuting(services, runId),

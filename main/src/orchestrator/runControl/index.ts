@@ -12,5 +12,6 @@
  *   rewindRunHandler.ts                         does it again from an earlier step on
  *   interruptAndSendHandler.ts                  the same in the middle of a turn
  *   answerRecoveryGateHandler.ts                answers a question whose agent has died
+ *   runCloseOut.ts                              delivers or dismisses a run with a worktree of its own
  */
 export {};

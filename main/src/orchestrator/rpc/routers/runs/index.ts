@@ -5,9 +5,11 @@
  *   queries.ts        what there is to know about them; subscriptions.ts tells when it changes
  *   turns.ts          what the agents of their steps said
  *   control.ts        speaks to them, cancels and pauses them, and begins them anew
+ *   closeOut.ts       ends those that have a worktree of their own
  *   terminalRelay.ts  types into the terminals of agents
  */
 import { router } from '../../procedures';
+import { closeOutProcedures } from './closeOut';
 import { controlProcedures } from './control';
 import { queryProcedures } from './queries';
 import { startProcedures } from './start';
@@ -15,6 +17,7 @@ import { subscriptionProcedures } from './subscriptions';
 import { terminalRelay } from './terminalRelay';
 import { turnProcedures } from './turns';
 
+export { setRunCloseoutDeps } from './closeOut';
 export { type RunControl, setRunControlDeps } from './control';
 export { type StartRunDeps, setStartRunDeps } from './start';
 export { type RelayDeps, setRelayDeps } from './terminalRelay';
@@ -25,5 +28,6 @@ export const runsRouter = router({
   ...subscriptionProcedures,
   ...turnProcedures,
   ...controlProcedures,
+  ...closeOutProcedures,
   ...terminalRelay,
 });
