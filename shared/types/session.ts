@@ -7,6 +7,9 @@ import type { CliSubstrate } from './executionModel';
 export type ShownSessionStatus =
   'initializing' | 'ready' | 'running' | 'waiting' | 'stopped' | 'completed_unviewed' | 'error';
 
+/** The status message of a session whose turn ended with the program, until its next one. */
+export const CUT_OFF = 'Halvoran was closed during this turn.';
+
 /** Times are ISO-8601 texts in UTC. */
 export interface Session {
   id: string;

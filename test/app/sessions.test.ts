@@ -17,6 +17,7 @@ test('a session that was cut off rests after the start, and shows live how its w
   app.rpc.halvoran.gitStatus.onChanged.subscribe(undefined, {
     onData: ({ status }) => void states.push(status.state),
   });
+  await app.page.getByText('was cut off').waitFor();
   await eventually(() => states).toEqual(['clean']);
   write('README.md', '# Better\n');
   await eventually(() => states).toEqual(['clean', 'modified']);

@@ -94,7 +94,10 @@ export async function createAgentManagers(services: AppServices): Promise<BootHo
   return {
     afterFirstPaint: () => models.refresh(),
     pause: () => facade.dispose(),
-    stop: () => Promise.all([...managersByLane.values()].map((manager) => manager.killAllProcesses())),
+    stop: () => {
+      sessionManager.explainCutOff();
+      return Promise.all([...managersByLane.values()].map((manager) => manager.killAllProcesses()));
+    },
   };
 }
 

@@ -140,6 +140,7 @@ export class DatabaseService {
   updateSession = this.on(sessions.updateSession);
   archiveSession = this.on(sessions.archiveSession);
   markSessionAsViewed = this.on(sessions.markSessionAsViewed);
+  explainBusySessions = this.on(sessions.explainBusySessions);
   markSessionsAsStopped = this.on(sessions.markSessionsAsStopped);
   reorderSessions = this.on(sessions.reorderSessions);
 

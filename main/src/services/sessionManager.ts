@@ -6,7 +6,12 @@ import type { AgentProvider } from '../../../shared/agents/providers';
 import type { AgentRuntime } from '../../../shared/agents/runtimes';
 import type { ToolPanelType } from '../../../shared/types/panels';
 import type { LoggerLike } from '../../../shared/types/seams';
-import type { Session, SessionOutputRecord, SessionOutputType } from '../../../shared/types/session';
+import {
+  CUT_OFF,
+  type Session,
+  type SessionOutputRecord,
+  type SessionOutputType,
+} from '../../../shared/types/session';
 import type { ConversationMessage, DatabaseService, DbSession, Project, PromptMarker } from '../database';
 import { emitGuarded } from '../orchestrator/rpc/events';
 import { inBackground } from '../utils/background';
@@ -103,10 +108,16 @@ export class SessionManager extends EventEmitter<SessionEvents> {
 
   /** Runs once, before anything can start a turn: whatever reads "running" now was cut off. */
   initializeFromDatabase(): void {
+    this.explainCutOff();
     const cutOff = this.db.getActiveSessions().map(({ id }) => id);
     if (cutOff.length > 0) this.db.markSessionsAsStopped(cutOff);
     this.db.markChatsAsStopped();
     this.tell('sessions-loaded', this.db.getAllSessions().map(convertDbSessionToSession));
+  }
+
+  /** Before the program ends the agents, so that nobody takes their sessions for finished. */
+  explainCutOff(): void {
+    this.db.explainBusySessions(CUT_OFF);
   }
 
   /** A fresh record each time; the caller may change it and announce it. */
@@ -201,7 +212,8 @@ export class SessionManager extends EventEmitter<SessionEvents> {
 
     const row = this.db.updateSession(id, {
       status: status && mapSessionStatusToDbStatus(status),
-      status_message: statusMessage,
+      // A new turn has nothing to do with how the last one ended.
+      status_message: statusMessage ?? (status === 'running' ? null : undefined),
       skip_continue_next,
     });
     if (!row) {

@@ -32,7 +32,7 @@ export function AskedRail({ children }: { children?: ReactNode }) {
       )}
       <div className="rail-scroll">
         {named.length > 0 && (
-          <section aria-labelledby={headingId}>
+          <div>
             {named.map((ask) => (
               <RailAsk key={ask.id} ask={ask} />
             ))}
@@ -41,7 +41,7 @@ export function AskedRail({ children }: { children?: ReactNode }) {
                 {others.length - named.length} more in Review
               </RailMore>
             )}
-          </section>
+          </div>
         )}
         {children}
       </div>

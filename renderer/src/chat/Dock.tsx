@@ -14,6 +14,7 @@ import { Refusal, RefusalText } from '../settings/Refusal';
 import { wayToSwitchOn } from '../settings/wayOut';
 import { AttachedFiles, FileInput } from './AttachedFiles';
 import { ChatChoices } from './ChatChoices';
+import { CutOff } from './CutOff';
 import { FileNames } from './FileNames';
 import { contextUsage, isAtWork } from './panelState';
 import { openChat } from './sending';
@@ -52,6 +53,7 @@ export function Dock({ session, panel, onSend }: DockProps) {
   return (
     <div className="dock" onDragOver={(event) => event.preventDefault()} onDrop={drop}>
       <div>
+        <CutOff session={session} panel={panel} onSend={onSend} />
         {queued.map(({ id, text }) => (
           <QueuedMessage
             key={id}

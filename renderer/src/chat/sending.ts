@@ -13,6 +13,9 @@ export async function sendToChat(panelId: string, text: string): Promise<Message
   return requests.panels.continue(panelId, text, undefined, undefined, pendingId);
 }
 
+/** To an agent that did not come to the end of its turn. */
+export const GO_ON = 'Go on where you stopped.';
+
 /** Ends the turn under way, and begins the next one with this. */
 export async function interruptAndSend({ id, sessionId }: ToolPanel, text: string): Promise<MessageDelivery> {
   await requests.sessions.stop(sessionId);

@@ -5,7 +5,7 @@ import type { Session } from '../../../shared/types/session';
 import type { QuickSessionRow } from '../../../shared/types/sessionSummary';
 import type { Ask } from '../asks/ask';
 import { useAskSource } from '../asks/useAsks';
-import { sendToSession } from '../chat/sending';
+import { GO_ON, sendToSession } from '../chat/sending';
 import { mainProcess } from '../data/mainProcess';
 import { requests } from '../data/requests';
 import { useLiveQuery } from '../data/useLiveQuery';
@@ -75,7 +75,7 @@ const failureAsk = (session: Session): Ask => ({
     { label: 'Leave it', given: 'Left as it is' },
   ],
   reply: ({ numbers: [number] }) =>
-    number === 1 ? sendToSession(session, 'Go on where you stopped.') : requests.sessions.stop(session.id),
+    number === 1 ? sendToSession(session, GO_ON) : requests.sessions.stop(session.id),
 });
 
 /** Read out once, when a turn is over; what streams in before that is not. */

@@ -15,7 +15,7 @@ import { useCalm } from '../frame/useCalm';
 import { useCurrentProject } from '../projects/projects';
 import { useActivity } from './activity';
 import { useGitStatus } from './gitStatus';
-import { groupSessions, isBusy, isUnread, keepPlaces, markOf, type RailGroups } from './railGroups';
+import { groupSessions, isBusy, isCutOff, isUnread, keepPlaces, markOf, type RailGroups } from './railGroups';
 import { leavingSessions } from './sessionChanges';
 import { useSession, useSessions } from './sessionStore';
 
@@ -77,7 +77,13 @@ function SessionItem({ session: placed }: { session: Session }) {
       mark={isAsking ? 'ask' : markOf(session)}
       lastOutputAt={activity?.lastOutputAt}
       title={name}
-      about={isBusy(session) ? [agent, activity?.doing].filter(Boolean).join(' · ') : undefined}
+      about={
+        isBusy(session)
+          ? [agent, activity?.doing].filter(Boolean).join(' · ')
+          : isCutOff(session)
+            ? `${agent} · was cut off`
+            : undefined
+      }
       meta={
         hasNews ? (
           <Counts added={status.additions} removed={status.deletions} />

@@ -1,4 +1,4 @@
-import type { Session } from '../../../shared/types/session';
+import { CUT_OFF, type Session } from '../../../shared/types/session';
 import type { MarkKind } from '../components/basics/Mark';
 
 /** Its agent is in a turn. */
@@ -11,7 +11,12 @@ export const isBusy = (session: Pick<Session, 'status'>): boolean =>
 
 export const isUnread = ({ status }: Pick<Session, 'status'>): boolean => status === 'completed_unviewed';
 
-export function markOf(session: Pick<Session, 'status'>): MarkKind {
+/** Its agent was at work when the program ended, and has not gone on since. */
+export const isCutOff = (session: Pick<Session, 'status' | 'statusMessage'>): boolean =>
+  session.statusMessage === CUT_OFF && !isBusy(session);
+
+export function markOf(session: Pick<Session, 'status' | 'statusMessage'>): MarkKind {
+  if (isCutOff(session)) return 'pause';
   if (session.status === 'initializing') return 'wait';
   if (session.status === 'error') return 'fail';
   return isBusy(session) ? 'run' : isUnread(session) ? 'new' : 'idle';

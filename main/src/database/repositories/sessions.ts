@@ -287,6 +287,15 @@ export function markSessionAsViewed(db: DatabaseLike, id: string): DbSession | u
   return markViewed(db).get(id);
 }
 
+const explainBusy = statement<[message: string]>(
+  "UPDATE sessions SET status_message = ? WHERE status IN ('pending', 'running')",
+);
+
+/** For sessions that are about to stop, or that a crash left busy. */
+export function explainBusySessions(db: DatabaseLike, message: string): void {
+  explainBusy(db).run(message);
+}
+
 const stop = statement<[ids: string]>(`
   UPDATE sessions
   SET status = 'stopped', idle_since = COALESCE(idle_since, updated_at), updated_at = CURRENT_TIMESTAMP
