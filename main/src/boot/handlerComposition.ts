@@ -33,6 +33,7 @@ import { createWorktreeMonitorProvider } from '../services/worktreeMonitorProvid
 import { isPackaged } from '../shell';
 import { appVersion } from '../utils/buildInfo';
 import type { BootHooks } from './bootStep';
+import { isExecuting } from './runComposition';
 
 declare module '../ipc/services' {
   interface AppServices {
@@ -79,7 +80,12 @@ function fillRpcContext(services: AppServices): void {
     }),
   );
   rpcContext.sessionGitOps = createGitOps(
-    extendServices(services, { panelEventBus, pushToPage, mainBranchTimeoutMs: 30_000 }),
+    extendServices(services, {
+      panelEventBus,
+      pushToPage,
+      mainBranchTimeoutMs: 30_000,
+      isRunExecuting: (runId: string) => isExecuting(services, runId),
+    }),
   );
   rpcContext.workspaceFileOps = createFileOps(services);
   rpcContext.gitPrerequisiteOps = createGitPrerequisiteOps({ logger });

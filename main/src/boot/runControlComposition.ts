@@ -4,12 +4,14 @@ import type { AppServices } from '../ipc/services';
 import { ApprovalRouter } from '../orchestrator/approvalRouter';
 import { makeDatabaseLike } from '../orchestrator/databaseLike';
 import { HumanStepManager } from '../orchestrator/humanStepManager';
+import { isChatRun } from '../orchestrator/inbox/gateRunStatus';
 import { QuestionRouter } from '../orchestrator/questionRouter';
 import { ReviewItemRouter } from '../orchestrator/reviewItemRouter';
 import type { RunControl } from '../orchestrator/rpc/routers/runs';
 import { answerRecoveryGateHandler } from '../orchestrator/runControl/answerRecoveryGateHandler';
 import { cancelAndRestartHandler } from '../orchestrator/runControl/cancelAndRestartHandler';
 import { cancelRunHandler } from '../orchestrator/runControl/cancelRunHandler';
+import { endRunHandler } from '../orchestrator/runControl/endRunHandler';
 import { interruptAndSendHandler } from '../orchestrator/runControl/interruptAndSendHandler';
 import { nudgeRunHandler } from '../orchestrator/runControl/nudgeRunHandler';
 import { pauseRunHandler } from '../orchestrator/runControl/pauseRunHandler';
@@ -30,6 +32,8 @@ declare module '../ipc/services' {
     runControl?: RunControl;
     /** For a session that goes. Resolves when every run in it was tried. */
     cancelHostedRuns: (sessionId: string) => Promise<void>;
+    /** For a session whose work is delivered. Its chat goes on. */
+    endHostedRuns?: (sessionId: string, outcome: 'merged' | 'completed') => Promise<void>;
   }
 }
 
@@ -39,23 +43,31 @@ const hostedRuns = statement<[sessionId: string], { id: string }>(
 
 export function composeRunControl(services: AppServices): void {
   const { databaseService, logger } = services;
-  services.runControl = createRunControl(services);
-  services.cancelHostedRuns = async (sessionId) => {
+  const stopping = stoppingDeps(services);
+  services.runControl = createRunControl(services, stopping);
+  const forEachHosted = async (sessionId: string, what: string, work: (runId: string) => unknown) => {
     for (const { id: runId } of hostedRuns(databaseService.getDb()).all(sessionId)) {
       try {
-        await services.runControl?.cancel(runId);
+        await work(runId);
       } catch (error) {
-        const context = { sessionId, runId, error: errorMessage(error) };
-        logger.error('[Main] session dismiss: cancel of hosted run failed', context);
+        logger.error(`[Main] ${what} failed`, { sessionId, runId, error: errorMessage(error) });
       }
     }
   };
+  services.cancelHostedRuns = (sessionId) =>
+    forEachHosted(sessionId, 'session dismiss: cancel of hosted run', (runId) =>
+      services.runControl?.cancel(runId),
+    );
+  services.endHostedRuns = (sessionId, outcome) =>
+    forEachHosted(sessionId, 'session delivered: end of hosted run', async (runId) => {
+      if (!isChatRun(databaseService.getDb(), runId)) await endRunHandler(runId, outcome, stopping);
+    });
 }
 
-/** What the page, a dismissed session and the supervisor of a run do to runs that are under way. */
-function createRunControl(services: AppServices): RunControl {
+/** What it takes to stop whatever a run does at the moment. */
+function stoppingDeps(services: AppServices) {
   const { databaseService, dispatchFacade, runQueues, logger } = services;
-  const stopping = {
+  return {
     db: makeDatabaseLike(databaseService),
     runQueues,
     logger,
@@ -65,6 +77,11 @@ function createRunControl(services: AppServices): RunControl {
     clearPendingHumanGatesForRun: (runId: string) =>
       HumanStepManager.getInstance().clearPendingHumanGatesForRun(runId),
   };
+}
+
+/** What the page, a dismissed session and the supervisor of a run do to runs that are under way. */
+function createRunControl(services: AppServices, stopping: ReturnType<typeof stoppingDeps>): RunControl {
+  const { dispatchFacade, runQueues, logger } = services;
   const telling = (runExecutor: RunExecutor) => ({
     db: stopping.db,
     runQueues,

@@ -11,6 +11,7 @@
 import type { Session } from '../../../shared/types/session';
 import type { Project } from '../database';
 import type { SessionGitOpsLike } from '../orchestrator/rpc/contracts/sessionGitOps';
+import { sessionCompletedNoCodeWork, stampSessionRunsPrOpen } from '../orchestrator/runs/sessionRunOutcomes';
 import { askGit, checkedOutBranch, isPartOfOtherCheckout, isRepositoryRoot } from '../services/git';
 import { getCurrentBranch } from '../services/gitPlumbingCommands';
 import type { GitStatusManager } from '../services/gitStatusManager';
@@ -35,6 +36,7 @@ export {
 export interface GitOpsDeps extends LandingDeps, DiffDeps {
   sessionManager: SessionManager;
   gitStatusManager: GitStatusManager;
+  isRunExecuting?: (runId: string) => boolean;
 }
 
 const NO_WORKTREE = 'Session or worktree path not found';
@@ -124,8 +126,9 @@ export function createGitOps(deps: GitOpsDeps): SessionGitOpsLike {
       readingProject(request, 'Failed to read whether the branch has landed', (session, project) =>
         inOwnWorktree(session, async () => {
           const mainBranch = await worktreeManager.getProjectMainBranch(project.path);
-          const data = await worktreeManager.getBranchLandingState(session.worktreePath, mainBranch);
-          return { success: true, data };
+          const landing = await worktreeManager.getBranchLandingState(session.worktreePath, mainBranch);
+          const hasUnstampedWork = sessionCompletedNoCodeWork(databaseService.getDb(), session.id);
+          return { success: true, data: { ...landing, hasUnstampedWork } };
         }),
       ),
 
@@ -142,7 +145,11 @@ export function createGitOps(deps: GitOpsDeps): SessionGitOpsLike {
       reading(request, 'Git push failed', (session) =>
         inOwnWorktree(session, async () => {
           try {
-            return { success: true, data: await worktreeManager.gitPush(session.worktreePath) };
+            const data = await worktreeManager.gitPush(session.worktreePath);
+            if (request.opensPullRequest) {
+              stampSessionRunsPrOpen(databaseService.getDb(), session.id, deps.isRunExecuting);
+            }
+            return { success: true, data };
           } catch (error) {
             if (!(error instanceof PushError)) throw error;
             const { message, gitOutput: output, workingDirectory } = error;

@@ -24,6 +24,7 @@ type OptionalService = {
  */
 const OPTIONAL_SERVICES: Record<OptionalService, undefined> = {
   runControl: undefined,
+  endHostedRuns: undefined,
   getRunTokens: undefined,
   reapRunArtifacts: undefined,
   runExecutor: undefined,

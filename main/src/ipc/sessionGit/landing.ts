@@ -6,6 +6,7 @@ import type { Session } from '../../../../shared/types/session';
 import type { GitWriteAnswer, MarkCompleteResult } from '../../../../shared/types/sessionGit';
 import type { DatabaseService } from '../../database';
 import {
+  hasFlowAtWork,
   selectSessionBatchIds,
   selectSessionRuns,
   stampSessionRunsCompleted,
@@ -32,6 +33,8 @@ export interface LandingDeps {
   dispatchFacade: Pick<SubstrateDispatchFacade, 'hasTurnInFlightForSession'>;
   /** Lets the live agent of a chat finish. */
   endLiveSession: (chatRunId: string) => Promise<void>;
+  /** Ends the workflows that still stand somewhere in the session. */
+  endHostedRuns?: (sessionId: string, outcome: 'merged' | 'completed') => Promise<void>;
   /** Clears away what a run has shown and nobody has kept. */
   reapRunArtifacts?: (projectId: number, runId: string) => Promise<unknown>;
   panelEventBus: PanelEventBus;
@@ -48,9 +51,10 @@ export async function landSession(
   project: Project,
   commitMessage?: string,
 ): Promise<GitWriteAnswer> {
-  const { dispatchFacade, worktreeManager, mainBranchTimeoutMs } = deps;
+  const { databaseService, dispatchFacade, worktreeManager, mainBranchTimeoutMs } = deps;
   const { worktreePath } = session;
-  if (dispatchFacade.hasTurnInFlightForSession(session.id)) {
+  const hasTurn = dispatchFacade.hasTurnInFlightForSession(session.id);
+  if (hasTurn || hasFlowAtWork(databaseService.getDb(), session.id)) {
     // Half of its work would land, and the landing ends its process.
     const words = 'An agent is still at work in this session. Stop it first, or wait until it is done.';
     return { ...refuse(words), reason: 'agent_at_work' };
@@ -116,6 +120,7 @@ async function followLanding(
       });
     }
   };
+  await attempt('Ending the runs', async () => deps.endHostedRuns?.(session.id, 'merged'));
   await attempt('Settling the runs', () => stampMergedOutcomeForSession(deps, session.id, project.path));
   const { chatRunId } = session;
   if (chatRunId) await attempt('Ending the chat', () => deps.endLiveSession(chatRunId));
@@ -154,6 +159,7 @@ export async function markSessionComplete(
   projectPath: string,
 ): Promise<MarkCompleteResult> {
   const { databaseService, worktreeManager, logger } = deps;
+  await deps.endHostedRuns?.(id, 'completed');
   const mainBranch = await worktreeManager.getProjectMainBranch(projectPath);
   const { landed } = await worktreeManager.getBranchLandingState(worktreePath, mainBranch);
   let result: MarkCompleteResult;

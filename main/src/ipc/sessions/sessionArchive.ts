@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import type { RequestEnvelope } from '../../../../shared/types/requestEnvelope';
 import type { LoggerLike } from '../../../../shared/types/seams';
 import type { DatabaseService, DbSession, Project } from '../../database';
+import { dismissPendingReviewItemsForSession } from '../../orchestrator/runs/sessionReviewItems';
+import { stampSessionRunsDismissed } from '../../orchestrator/runs/sessionRunOutcomes';
 import type { ArchiveProgressManager } from '../../services/archiveProgressManager';
 import type { PanelManager } from '../../services/panelManager';
 import { cleanupSessionLogs } from '../../services/sessionLogs';
@@ -48,7 +50,15 @@ async function dismiss(deps: SessionArchiveDeps, sessionId: string): Promise<Req
 
 /** Nothing works in the session any more when this resolves, and its row is archived. */
 export async function endSession(deps: SessionArchiveDeps, session: DbSession): Promise<void> {
-  const { panelManager, sessionManager, stopSessionAgents, killLiveSession, cancelHostedRuns, logger } = deps;
+  const {
+    databaseService,
+    panelManager,
+    sessionManager,
+    stopSessionAgents,
+    killLiveSession,
+    cancelHostedRuns,
+    logger,
+  } = deps;
   const { id, substrate, chat_run_id } = session;
   const step = async (what: string, work: () => Promise<void>) => {
     try {
@@ -58,12 +68,17 @@ export async function endSession(deps: SessionArchiveDeps, session: DbSession): 
       logger.error(`[Session] ${what} of session ${id} failed`, { error: errorMessage(error) });
     }
   };
+  const db = databaseService.getDb();
+  stampSessionRunsDismissed(db, id); // before they are canceled, which tells less
   await step('Cancelling the runs', () => cancelHostedRuns(id));
   await step('Stopping the agents', () => stopSessionAgents(session, panelManager.getPanelsForSession(id)));
   if (substrate === 'interactive' && chat_run_id) {
     await step('Ending the terminal agent', () => killLiveSession(chat_run_id));
   }
   await sessionManager.archiveSession(id);
+  await step('Clearing the inbox', async () => {
+    await dismissPendingReviewItemsForSession(db, id, logger);
+  });
   cleanupSessionLogs(id);
 }
 

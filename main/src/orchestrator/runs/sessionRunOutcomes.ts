@@ -46,14 +46,32 @@ const restingFlows = statement<[{ sessionId: string }], { id: string }>(`
   WHERE ${OF_SESSION} AND status IN ('awaiting_review', 'stuck')
     AND workflow_id NOT IN (SELECT workflows.id FROM workflows WHERE name = '${QUICK_WORKFLOW_NAME}')`);
 
-/** Runs that rest are over with their pull request; one that works goes on. Answers how many there were. */
-export function stampSessionRunsPrOpen(db: DatabaseLike, sessionId: string): number {
+/**
+ * Runs that rest are over with their pull request; one that works goes on, also while it waits at a gate. Answers how
+ * many there were.
+ */
+export function stampSessionRunsPrOpen(
+  db: DatabaseLike,
+  sessionId: string,
+  isExecuting: (runId: string) => boolean = () => false,
+): number {
   const columns = { outcome: 'pr_open' };
   const moves = restingFlows(db)
     .all({ sessionId })
+    .filter(({ id }) => !isExecuting(id))
     .map(({ id }) => moveRun(db, id, { from: ['awaiting_review', 'stuck'], to: 'completed', columns }));
   for (const move of moves) announceRun(db, move);
   return moves.filter((move) => move !== null).length;
+}
+
+const flowAtWork = statement<[{ sessionId: string }]>(`
+  SELECT 1 FROM workflow_runs JOIN workflows ON workflows.id = workflow_runs.workflow_id
+  WHERE session_id = @sessionId AND status IN ('starting', 'running')
+    AND workflows.name <> '${QUICK_WORKFLOW_NAME}'`);
+
+/** Between two of its steps a run has no agent, and works all the same. */
+export function hasFlowAtWork(db: DatabaseLike, sessionId: string): boolean {
+  return flowAtWork(db).get({ sessionId }) !== undefined;
 }
 
 const delivered = statement<[{ sessionId: string }]>(

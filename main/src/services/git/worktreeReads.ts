@@ -124,7 +124,7 @@ export async function countOwnCommitsFromReflog(worktreePath: string): Promise<n
 export async function getBranchLandingState(
   worktreePath: string,
   mainBranch: string,
-): Promise<DeliveryState> {
+): Promise<Omit<DeliveryState, 'hasUnstampedWork'>> {
   const notOnMain = await countCommits(worktreePath, `${mainBranch}..HEAD`);
   if (notOnMain > 0) return { landed: false, ownCommits: notOnMain };
   // A branch that landed and one that never had a commit look the same from here.

@@ -4,6 +4,7 @@ import type { MarkCompleteResult } from '../../../../shared/types/sessionGit';
 import { ActionButton } from '../../actions/ActionButton';
 import type { Action } from '../../actions/action';
 import { useActions } from '../../actions/keyboard';
+import { Confirmation } from '../../components/asks/Confirmation';
 import { Button } from '../../components/basics/Button';
 import { counted } from '../../components/words';
 import { mainProcess } from '../../data/mainProcess';
@@ -25,6 +26,7 @@ interface OtherWaysProps {
 /** What can be done with the work besides landing it. */
 export function OtherWays({ session, standing, message, isSettled }: OtherWaysProps) {
   const [refusedPush, setRefusedPush] = useState<string>();
+  const [isLeaving, leave] = useState(false);
   const { id: sessionId, worktreeName } = session;
   const { changes, target } = standing;
   const uncommitted = changes?.uncommitted.length ?? 0;
@@ -74,10 +76,29 @@ export function OtherWays({ session, standing, message, isSettled }: OtherWaysPr
       {ways.map((way) => (
         <ActionButton key={way.id} action={way} look="bare" />
       ))}
-      {hasOwnBranch(session) && (
-        <Button look="bare" onClick={() => dismissSession(session)}>
+      {hasOwnBranch(session) && !isLeaving && (
+        <Button
+          look="bare"
+          onClick={() => (standing.hasUnstampedWork ? leave(true) : dismissSession(session))}
+        >
           Dismiss session
         </Button>
+      )}
+      {isLeaving && (
+        <Confirmation
+          question="Does the work of its workflow count?"
+          confirm="Mark complete and dismiss"
+          keep="Only dismiss"
+          onConfirm={() =>
+            void attempt(async () => {
+              await sessionGit.markComplete.mutate({ sessionId });
+              dismissSession(session);
+            })
+          }
+          onKeep={() => dismissSession(session)}
+        >
+          It has finished without code of its own. What it found stays in the inbox only if it counts.
+        </Confirmation>
       )}
       {refusedPush && (
         <GitWords title="The remote did not take it. Your branch is as it was." words={refusedPush} />

@@ -115,7 +115,7 @@ async function push(
 ): Promise<Progress> {
   const { sessionGit } = mainProcess;
   try {
-    await sessionGit.push.mutate({ sessionId });
+    await sessionGit.push.mutate({ sessionId, opensPullRequest: true });
     const remote = await sessionGit.getRemoteUrl.query({ sessionId });
     const { remoteUrl, branchName: branch } = remote;
     return { kind: 'pushed', branch, page: pullRequestPage(remoteUrl, { ...request, branch }) };

@@ -43,6 +43,7 @@ const READY: Standing = {
   commitCount: 0,
   unsentNoteCount: 0,
   findings: [],
+  hasUnstampedWork: false,
   backgroundCommands: [],
 };
 
@@ -91,4 +92,9 @@ test.each([
 ])('a pull request to %s begins at %s', (remote, page) => {
   const request = { branch: 'fix/pot', target: 'main', title: 'A & B', body: '' };
   expect(pullRequestPage(remote, request) ?? 'no page').toContain(page);
+});
+
+test('whoever lands in the middle of a workflow knows that it ends there', () => {
+  const checks = checksBeforeLanding({ ...READY, waitingStep: { number: 4, count: 10 } });
+  expect(checks.map(({ text }) => text)).toContain('Step 4 of 10 waits for you. Landing ends the run.');
 });

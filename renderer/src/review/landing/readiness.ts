@@ -17,6 +17,10 @@ export interface Standing {
   /** Notes that the agent has not got yet. */
   unsentNoteCount: number;
   findings: readonly Pick<ReviewItem, 'title'>[];
+  /** A workflow that waits for a person in the middle of its steps. */
+  waitingStep?: { number: number; count: number };
+  /** A workflow has finished here without code, and nobody has said yet that its work counts. */
+  hasUnstampedWork: boolean;
   /** What agents have left running. It stays where it is, and works on with the files. */
   backgroundCommands: readonly string[];
 }
@@ -31,6 +35,7 @@ export function checksBeforeLanding(standing: Standing): LandingCheck[] {
     commitCount = 0,
     unsentNoteCount,
     findings,
+    waitingStep,
     backgroundCommands,
   } = standing;
   const { uncommitted = [], conflicted = [] } = changes ?? {};
@@ -54,6 +59,11 @@ export function checksBeforeLanding(standing: Standing): LandingCheck[] {
       text: `${counted(uncommitted.length, 'file')} not committed`,
     },
     commitCount > 0 && { mark: 'done', text: `${counted(commitCount, 'commit')} on the branch` },
+    waitingStep !== undefined && {
+      mark: 'wait',
+      label: 'Good to know',
+      text: `Step ${waitingStep.number} of ${waitingStep.count} waits for you. Landing ends the run.`,
+    },
     backgroundCommands.length > 0 && {
       mark: 'idle',
       label: 'Good to know',

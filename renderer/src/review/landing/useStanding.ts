@@ -1,7 +1,9 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query';
+import type { RunPhaseState } from '../../../../main/src/orchestrator/runs/phaseState';
 import type { ReviewItem } from '../../../../shared/types/reviews';
 import type { Session } from '../../../../shared/types/session';
 import type { DeliveryState } from '../../../../shared/types/sessionGit';
+import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
 import { fromSubscription, mainProcess, queries } from '../../data/mainProcess';
 import { useLiveQuery } from '../../data/useLiveQuery';
 import { useGitStatus } from '../../sessions/gitStatus';
@@ -46,9 +48,12 @@ export function useStanding(
     ...queries.sessions.getBackgroundCommands.queryOptions({ sessionId }),
     refetchInterval: BACKGROUND_MS,
   });
+  const run = useRun(session);
   return {
     agent: agentOf(session),
-    isAtWork: hasAgentAtWork(session),
+    isAtWork: hasAgentAtWork(session) || run?.status === 'starting' || run?.status === 'running',
+    waitingStep: run && stepThatWaits(run),
+    hasUnstampedWork: branch?.delivery.hasUnstampedWork === true,
     target,
     changes,
     status,
@@ -59,6 +64,28 @@ export function useStanding(
     findings,
     backgroundCommands,
   };
+}
+
+/** The latest workflow of the session. */
+function useRun({ runId }: Session): RunPhaseState | undefined {
+  const { data } = useLiveQuery(
+    {
+      queryKey: ['run of session', runId],
+      queryFn: () => (runId ? mainProcess.runs.getPhaseState.query({ runId }) : null),
+    },
+    runId ? fromSubscription(mainProcess.runs.onStatusChanged, { runId }) : undefined,
+  );
+  return data ?? undefined;
+}
+
+const WAITING: readonly RunStatus[] = ['awaiting_review', 'awaiting_input', 'paused'];
+
+/** Nothing for a run that has done all its steps and only rests. */
+function stepThatWaits({ status, currentStepId, stepStates }: RunPhaseState): Standing['waitingStep'] {
+  const isOver = stepStates.every((step) => step.status !== 'pending' && step.status !== 'running');
+  if (isOver || !WAITING.includes(status)) return undefined;
+  const index = stepStates.findIndex(({ stepId }) => stepId === currentStepId);
+  return { number: index + 1, count: stepStates.length };
 }
 
 /** What reviewers found in the session's work and nobody has settled. */

@@ -44,7 +44,7 @@ export interface SessionGitOpsLike {
   getDeliveryState(request: OfSession): Answer<DeliveryState>;
   /** Commits everything that has changed. */
   commit(request: WithMessage): Answer;
-  push(request: OfSession): Promise<GitWriteAnswer<{ output: string }>>;
+  push(request: OfSession & { opensPullRequest?: boolean }): Promise<GitWriteAnswer<{ output: string }>>;
   /** The main branch gains one commit with this message. */
   squashAndRebaseToMain(request: WithMessage): Promise<GitWriteAnswer>;
   /** The main branch gains every commit of the session. */

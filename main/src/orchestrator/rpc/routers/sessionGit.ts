@@ -33,7 +33,9 @@ export const sessionGitRouter = router({
   getGitCommands: ofSession.query(({ ctx, input }) => ctx.git.getGitCommands(input)),
   getDeliveryState: ofSession.query(({ ctx, input }) => ctx.git.getDeliveryState(input)),
   commit: withMessage.mutation(({ ctx, input }) => ctx.git.commit(input)),
-  push: ofSession.mutation(({ ctx, input }) => ctx.git.push(input)),
+  push: procedure
+    .input(sessionInput.extend({ opensPullRequest: z.boolean().optional() }))
+    .mutation(({ ctx, input }) => ctx.git.push(input)),
   squashAndRebaseToMain: withMessage.mutation(({ ctx, input }) => ctx.git.squashAndRebaseToMain(input)),
   rebaseToMain: ofSession.mutation(({ ctx, input }) => ctx.git.rebaseToMain(input)),
   markComplete: ofSession.mutation(({ ctx, input }) => ctx.git.markComplete(input)),
