@@ -1,7 +1,7 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { temporaryFolder } from '../builders';
+import { eventually, temporaryFolder } from '../builders';
 import { reportingService } from '../stand-ins/reportingService';
 import { startApp } from '.';
 
@@ -25,6 +25,23 @@ test('a demonstration answers in its sample project and leaves the own data of t
     return [await panels.continue(panelId, 'Show the check-ins'), await answered];
   });
   expect(said).toEqual([{ success: true, data: { queued: false } }, expect.stringContaining('check')]);
+
+  const { questions, sessions } = app.rpc.halvoran;
+  const open = () => questions.listPending.query();
+  await eventually(open).toHaveLength(1);
+  const all = await sessions.getAll.query();
+  const sessionId = (all.success && all.data?.[0]?.id) || '';
+  const say = () =>
+    app.page.evaluate(async (id) => {
+      await window.desktopApi.sessions.stop(id);
+      const panels = await window.desktopApi.panels.list(id);
+      const chat = panels.success && panels.data?.find(({ type }) => type === 'claude');
+      await window.desktopApi.panels.continue((chat && chat.id) || '', 'Go on');
+    }, sessionId);
+  const [first] = await open();
+  await say(); // somebody stops the agent while it asks, and speaks to it again
+  await eventually(open).toHaveLength(1);
+  expect((await open())[0]?.id).not.toBe(first?.id);
   expect(await app.quit()).toBe(0);
   expect(vendor.requests).toEqual([]);
   expect(existsSync(join(dataDirectory, 'sessions.db'))).toBe(false);

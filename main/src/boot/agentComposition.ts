@@ -51,8 +51,11 @@ export async function createAgentManagers(services: AppServices): Promise<BootHo
     logger,
     configManager,
     isDemo: isDemoBootActive,
-    askPerson: (runId, toolUseId, questions) =>
-      QuestionRouter.getInstance().requestQuestion(runId, toolUseId, questions, () => {}),
+    askPerson(runId, toolUseId, questions, signal) {
+      const router = QuestionRouter.getInstance();
+      signal.addEventListener('abort', () => router.clearPendingForSource(runId, toolUseId), { once: true });
+      return router.requestQuestion(runId, toolUseId, questions, () => {}, toolUseId);
+    },
   });
   factory.registerBuiltInTools();
 

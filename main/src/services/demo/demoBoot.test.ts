@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { temporaryFolder, useAwkwardGitSettings } from '../../../../test/builders';
@@ -40,6 +40,14 @@ test('a sandbox that cannot be made leaves the user with their own data', async 
   vi.stubEnv('GIT_CONFIG_COUNT', 'broken');
   expect(boot.getBootDatabasePath()).toBe(boot.userDatabase);
   expect(boot.getDemoBootError()).toContain('GIT_CONFIG_COUNT');
+});
+
+test('a folder that is called like the sandbox keeps what lies in it', async () => {
+  const directory = temporaryFolder();
+  mkdirSync(join(directory, 'demo'));
+  writeFileSync(join(directory, 'demo/slides.md'), 'Mine');
+  expect((await start('{"demoMode": true}', directory)).isDemoBootActive()).toBe(true);
+  expect(readFileSync(join(directory, 'demo/slides.md'), 'utf8')).toBe('Mine');
 });
 
 test('each demonstration begins with the same project, and decides once', async () => {

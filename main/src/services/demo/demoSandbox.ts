@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { runGit } from '../../utils/commandRunner';
 import { getHalvoranSubdirectory } from '../../utils/halvoranDirectory';
@@ -13,15 +13,19 @@ export interface DemoEnvironment {
   projectPath: string;
 }
 
+const PROJECT = 'acme-habits';
+const DATABASE = 'demo.db';
+
 /**
  * Makes the sandbox anew. It deletes the one before, so it may run only in the process that holds the data
- * directory, and nothing outside this folder belongs to it.
+ * directory. Whatever else lies in the folder is somebody's own.
  */
 export function resetDemoEnvironment(): DemoEnvironment {
   const folder = getHalvoranSubdirectory('demo');
-  const projectPath = join(folder, 'acme-habits');
-  rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+  const projectPath = join(folder, PROJECT);
   mkdirSync(folder, OWNER_ONLY_FOLDER);
+  const ours = readdirSync(folder).filter((name) => name === PROJECT || name.startsWith(DATABASE));
+  for (const name of ours) rmSync(join(folder, name), { recursive: true, maxRetries: 3 });
   for (const [file, text] of Object.entries(SEED_FILES)) {
     const path = join(projectPath, file);
     mkdirSync(dirname(path), { recursive: true });
@@ -29,5 +33,5 @@ export function resetDemoEnvironment(): DemoEnvironment {
   }
   runGit(projectPath, ['init', '--quiet', '--initial-branch=main']);
   demoCommit(projectPath, 'Track habits');
-  return { databasePath: join(folder, 'demo.db'), projectPath };
+  return { databasePath: join(folder, DATABASE), projectPath };
 }

@@ -19,11 +19,12 @@ export class DemoScriptAborted extends Error {
   }
 }
 
-/** Puts a question before a person and waits for the answer. */
+/** Puts a question before a person and waits for the answer, or until the signal takes the question back. */
 export type AskPerson = (
   runId: string,
   toolUseId: string,
   questions: QuestionPayload[],
+  signal: AbortSignal,
 ) => Promise<QuestionAnswer>;
 
 export interface DemoScriptInputs {
@@ -78,11 +79,11 @@ export class DemoScriptContext {
 
   /** The run waits until a person has answered. */
   async askQuestion(questions: QuestionPayload[]): Promise<QuestionAnswer> {
-    const { askPerson, runId } = this.inputs;
+    const { askPerson, runId, signal } = this.inputs;
     if (!askPerson) throw new Error('Nobody can answer questions yet.');
     const id = `demo-ask-${shortId()}`;
     this.emitAssistant({ type: 'tool_use', id, name: 'AskUserQuestion', input: { questions } });
-    const answer = await askPerson(runId, id, questions);
+    const answer = await askPerson(runId, id, questions, signal);
     this.emitToolResult(id, JSON.stringify(answer.answers));
     return answer;
   }
