@@ -1,4 +1,4 @@
-import { Plus, Search } from 'lucide-react';
+import { Plus, Search, Workflow } from 'lucide-react';
 import { type KeyboardEvent, useRef, useState } from 'react';
 import { ActionButton } from '../actions/ActionButton';
 import type { Action } from '../actions/action';
@@ -18,6 +18,7 @@ import { textOf } from './board';
 import { useBacklogItems, useStages } from './boardData';
 import { NewEntityField } from './NewEntityField';
 import { EntityPanel } from './panel/EntityPanel';
+import { startRunWith } from './picking';
 import './backlog.css';
 
 export function BacklogStage({ place }: { place: Place }) {
@@ -54,8 +55,16 @@ function Backlog({ projectId, openId }: { projectId: number; openId: string | un
       setTimesAsked(timesAsked + 1);
     },
   };
+  const startRun: Action = {
+    id: 'backlog.startRun',
+    label: 'Start a sprint',
+    icon: Workflow,
+    keys: 's',
+    run: () => startRunWith(items, openItem),
+  };
   useActions([
     addIdea,
+    startRun,
     { id: 'backlog.find', label: 'Find in the backlog', keys: 'f', run: () => finder.current?.focus() },
   ]);
 
@@ -97,6 +106,7 @@ function Backlog({ projectId, openId }: { projectId: number; openId: string | un
             />
           )}
           <ActionButton action={addIdea} isSmall />
+          <ActionButton action={startRun} isSmall look="main" />
         </SheetHead>
       }
     >

@@ -9,6 +9,7 @@ import { moveCard, placeCards } from './deeds';
 import { NewEntityField } from './NewEntityField';
 import { placeByHand } from './ordering';
 import { EntityPanel } from './panel/EntityPanel';
+import { pickAction } from './picking';
 import { useFolding } from './useFolding';
 
 interface BoardProps {
@@ -28,7 +29,11 @@ export function Board({ projectId, items, stages, words, openItem, isAdding, onA
   const byId = useMemo(() => new Map(items.map((item) => [item.id, item])), [items]);
   const columns = useMemo(() => arrangeBoard(items, stages, words), [items, stages, words]);
   const { isOpen, toggle } = useFolding(columns, openItem !== undefined);
-  useActions([...walkActions(columns.filter(isOpen), openItem?.id), ...moveActions(columns, openItem)]);
+  useActions([
+    ...walkActions(columns.filter(isOpen), openItem?.id),
+    ...moveActions(columns, openItem),
+    ...(openItem ? [pickAction(openItem)] : []),
+  ]);
 
   if (words && columns.every(({ cards }) => cards.length === 0)) {
     return <Quiet title={`Nothing is called “${words}”`} about="Esc in the field above shows everything." />;

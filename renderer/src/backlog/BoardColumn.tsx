@@ -3,9 +3,11 @@ import type { BacklogTaskItem } from '../../../shared/types/backlog';
 import { Card } from '../components/board/Card';
 import { classes } from '../components/classes';
 import { VisibleRows } from '../components/lists/VisibleRows';
+import { useValue } from '../data/store';
 import { goTo } from '../frame/journey';
 import type { CardFacts, Column } from './board';
 import { draggable, useCardTarget } from './dragging';
+import { pickedCards } from './picking';
 import { placeOfEntity } from './place';
 
 interface ColumnProps {
@@ -28,6 +30,7 @@ const keyOf = ({ id }: BacklogTaskItem): string => id;
 
 export function BoardColumn({ column, openId, factsOf, onDrop, onFold, children }: BoardColumnProps) {
   const { stage, cards } = column;
+  const picked = useValue(pickedCards);
   const { isWelcome, refusal, nextId, handlers } = useCardTarget(stage, (item, next) =>
     onDrop(item, column, next),
   );
@@ -48,6 +51,7 @@ export function BoardColumn({ column, openId, factsOf, onDrop, onFold, children 
               priority={item.priority}
               title={item.title}
               isOpen={item.id === openId}
+              isPicked={picked.has(item.id)}
               onOpen={() => goTo(placeOfEntity(item.id))}
               {...factsOf(item)}
             />

@@ -8,6 +8,7 @@ import { classes } from '../components/classes';
 import { VisibleRows } from '../components/lists/VisibleRows';
 import { RailItem } from '../components/rail/RailItem';
 import { goTo } from '../frame/journey';
+import { openRunStart } from '../runs/starting/runRequest';
 import { startWith } from '../starting/startWith';
 import type { AskOrigin } from './asks/origin';
 import { useOrigins } from './asks/useOrigins';
@@ -47,10 +48,15 @@ export function InboxList({ groups, currentId }: { groups: readonly InboxGroup[]
         }
       </VisibleRows>
       {picked.length > 0 && (
-        <Button onClick={() => startWith(promptToFix(picked))}>
-          Fix {picked.length === 1 ? 'the picked finding' : `${picked.length} picked findings`}
-          <ArrowRight aria-hidden />
-        </Button>
+        <div className="row-x">
+          <Button onClick={() => startWith(promptToFix(picked))}>
+            Fix {picked.length === 1 ? 'the picked finding' : `${picked.length} picked findings`}
+            <ArrowRight aria-hidden />
+          </Button>
+          <Button look="bare" onClick={() => openRunStart({ findingIds: picked.map(({ id }) => id) })}>
+            As a workflow
+          </Button>
+        </div>
       )}
     </div>
   );

@@ -1,4 +1,4 @@
-import { FolderPlus, Paperclip } from 'lucide-react';
+import { FolderPlus, Paperclip, Workflow } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { providerForRuntime, runtimeSupportsEffort } from '../../../shared/agents/runtimes';
 import { AttachedFiles, FileInput } from '../chat/AttachedFiles';
@@ -12,6 +12,7 @@ import { goTo } from '../frame/journey';
 import { START_DRAFT } from '../frame/startDraft';
 import { addProjectAction } from '../projects/ProjectMenu';
 import { useCurrentProject } from '../projects/projects';
+import { openRunStart } from '../runs/starting/runRequest';
 import { ASKS_ABOUT_CHOICES, effortChoices } from '../sessions/agentChoices';
 import { useModels } from '../settings/modelChoices';
 import { Refusal } from '../settings/Refusal';
@@ -58,6 +59,17 @@ export function StartSession() {
     }
   };
 
+  const startWorkflow = () => {
+    isStarting.set(false);
+    openRunStart({
+      words: withFiles(draft, files.paths),
+      onStarted: () => {
+        write('');
+        files.put([]);
+      },
+    });
+  };
+
   return (
     <StartDialog
       isOpen={useValue(isStarting)}
@@ -77,7 +89,10 @@ export function StartSession() {
       onStartAndStay={() => void start(true)}
       others={
         project
-          ? [{ id: 'start.attach', label: 'Attach', icon: Paperclip, run: () => fileInput.current?.click() }]
+          ? [
+              { id: 'start.attach', label: 'Attach', icon: Paperclip, run: () => fileInput.current?.click() },
+              { id: 'start.workflow', label: 'As a workflow', icon: Workflow, run: startWorkflow },
+            ]
           : [{ ...addProjectAction, icon: FolderPlus }]
       }
       files={

@@ -8,6 +8,7 @@ import { Button } from '../../components/basics/Button';
 import { Line } from '../../components/basics/Line';
 import { goTo } from '../../frame/journey';
 import { ActionMenu } from '../../overlays/ActionMenu';
+import { openRunStart } from '../../runs/starting/runRequest';
 import { startWith } from '../../starting/startWith';
 import { useWholeItem } from '../boardData';
 import { archive, restore } from '../deeds';
@@ -125,6 +126,11 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
         <div className="row-x entity-foot">
           <ActionButton action={edit} />
           <span className="grow" />
+          {isOnBoard && item.inFlow.length === 0 && (
+            <Button look="main" onClick={() => openRunStart({ ideaIds: [item.id] })}>
+              Plan it
+            </Button>
+          )}
           {mayBegin && (
             <Button onClick={() => startWith(promptFor(whole ?? item))}>Let an agent do it</Button>
           )}

@@ -1,4 +1,4 @@
-import { Pencil } from 'lucide-react';
+import { Check, Pencil } from 'lucide-react';
 import { Mark, type MarkKind } from '../basics/Mark';
 import { classes } from '../classes';
 import { type IdeaPart, IdeaParts } from './IdeaParts';
@@ -14,13 +14,16 @@ interface CardProps {
   markLabel?: string;
   parts?: readonly IdeaPart[];
   isOpen?: boolean;
+  /** Ticked, to begin something with it. */
+  isPicked?: boolean;
   /** Proposed, and in pencil until somebody approves it. */
   isDraft?: boolean;
   onOpen?: () => void;
 }
 
 export function Card(props: CardProps) {
-  const { reference, priority, title, about, mark, markLabel, parts, isOpen, isDraft, onOpen } = props;
+  const { reference, priority, title, about, mark, markLabel, parts, isOpen, isPicked, isDraft, onOpen } =
+    props;
   return (
     <button
       type="button"
@@ -32,6 +35,7 @@ export function Card(props: CardProps) {
         <span>{isDraft ? 'proposed' : reference}</span>
         {priority && <span className="p">{priority}</span>}
         <span className="grow" />
+        {isPicked && <Check className="picked" role="img" aria-label="Picked" />}
         {mark && <Mark kind={mark} label={markLabel} />}
         {isDraft && <Pencil aria-hidden />}
       </span>

@@ -1,0 +1,29 @@
+import type { BacklogTaskItem } from '../../../shared/types/backlog';
+import type { Action } from '../actions/action';
+import { Value } from '../data/store';
+import { openRunStart } from '../runs/starting/runRequest';
+
+/** Cards that the person has ticked, to begin something with all of them. */
+export const pickedCards = new Value<ReadonlySet<string>>(new Set());
+
+export const pickAction = ({ id }: BacklogTaskItem): Action => ({
+  id: 'backlog.pick',
+  label: pickedCards.get().has(id) ? 'No longer pick the card' : 'Pick the card',
+  keys: 'x',
+  run: () => pickedCards.update((picked) => (picked.has(id) ? without(picked, id) : new Set(picked).add(id))),
+});
+
+/** With the picked cards, or with the open one. Ideas are planned, tasks are done. */
+export function startRunWith(items: readonly BacklogTaskItem[], open: BacklogTaskItem | undefined): void {
+  const picked = items.filter(({ id }) => pickedCards.get().has(id));
+  const chosen = picked.length > 0 ? picked : open ? [open] : [];
+  const idsOf = (type: BacklogTaskItem['type']) =>
+    chosen.filter((item) => item.type === type).map(({ id }) => id);
+  const [taskIds, ideaIds] = [idsOf('task'), idsOf('idea')];
+  const isPlan = ideaIds.length > 0 && taskIds.length === 0;
+  openRunStart(isPlan ? { ideaIds } : { taskIds });
+  pickedCards.set(new Set());
+}
+
+const without = (picked: ReadonlySet<string>, id: string): ReadonlySet<string> =>
+  new Set([...picked].filter((other) => other !== id));

@@ -1,0 +1,20 @@
+import type { HalvoranWorkflowName } from '../../../../shared/types/workflows';
+import { Value } from '../../data/store';
+
+/** What the person had in hand when they asked for a run. */
+export interface RunRequest {
+  flow?: HalvoranWorkflowName;
+  ideaIds?: readonly string[];
+  taskIds?: readonly string[];
+  findingIds?: readonly string[];
+  /** What they had begun to write. */
+  words?: string;
+  /** They are part of the run now. */
+  onStarted?: () => void;
+}
+
+/** Undefined while nobody is about to start one. */
+export const requestedRun = new Value<RunRequest | undefined>(undefined);
+
+/** Asks how the run should be, with everything chosen already that follows from `request`. */
+export const openRunStart = (request: RunRequest = {}): void => requestedRun.set(request);
