@@ -16,6 +16,8 @@ interface ChatRowProps {
   index: number;
   measure: Ref<HTMLElement>;
   panelId: string;
+  /** Its name. */
+  agent: string;
   /** The agent is at it. */
   isLive: boolean;
   /** It goes on once the person has answered. */
@@ -31,14 +33,14 @@ export const ChatRow = memo(function ChatRow({ row, index, measure, ...live }: C
   );
 });
 
-function Content({ row, panelId, ...live }: Omit<ChatRowProps, 'index' | 'measure'>) {
+function Content({ row, panelId, agent, ...live }: Omit<ChatRowProps, 'index' | 'measure'>) {
   switch (row.kind) {
     case 'item':
       return <Item item={row.item} {...live} />;
     case 'writing':
       return <Writing panelId={panelId} />;
     case 'quiet':
-      return <QuietRow {...row} />;
+      return <QuietRow {...row} agent={agent} />;
     case 'ask':
       return <AskCard ask={row.ask} />;
     case 'away': {

@@ -10,6 +10,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
 import { useAsks } from '../asks/useAsks';
@@ -66,18 +67,18 @@ const SPACE_BELOW_PX = 10;
 
 function Rows({ session, panel, toEnd }: Omit<ConversationProps, 'children'>) {
   const isVisible = useContext(PaceContext) === 'frame';
-  const { items, hasOlder, lastOutputAt, isRetrying = false } = useTranscript(panel.id);
+  const { items, hasOlder, lastOutputAt, retry } = useTranscript(panel.id);
   const isWorking = isAtWork(panel);
   const isWriting = useIsWriting(panel.id);
   const { asks: allAsks, waiting, toRead } = useAsks();
   const isAsked = waiting.some(({ place }) => place.view === 'session' && place.item === session.id);
-  const showsNothing = !isWriting && !isAsked && (isRetrying || items.at(-1)?.kind !== 'work');
+  const showsNothing = !isWriting && !isAsked && (retry !== undefined || items.at(-1)?.kind !== 'work');
   const isQuiet = useLasts(isWorking && showsNothing, QUIET_MS);
   const away = useAway(session.id);
   const rows = useMemo(() => {
     const asks = allAsks.filter(({ place }) => place.view === 'session' && place.item === session.id);
-    return rowsOf({ items, away, isWriting, isQuiet, isRetrying, asks });
-  }, [items, away, isWriting, isQuiet, isRetrying, allAsks, session.id]);
+    return rowsOf({ items, away, isWriting, isQuiet, retry, asks });
+  }, [items, away, isWriting, isQuiet, retry, allAsks, session.id]);
 
   const scroller = useRef<HTMLDivElement>(null);
   const [isOpening, holdStill] = useHoldStill();
@@ -140,6 +141,7 @@ function Rows({ session, panel, toEnd }: Omit<ConversationProps, 'children'>) {
                 index={index}
                 measure={virtualizer.measureElement}
                 panelId={panel.id}
+                agent={AGENT_PROVIDER_LABELS[session.agentProvider]}
                 isLive={isLive}
                 isWaiting={isLive && isAsked}
                 lastOutputAt={lastOutputAt}

@@ -22,7 +22,7 @@ export function CutOff({ session, panel, onSend }: CutOffProps) {
     void attempt(() => sendToChat(panel.id, GO_ON));
   };
   return (
-    <div className="cut-off">
+    <div className="way-on">
       <Mark kind="pause" label="Cut off" />
       <span className="grow">{CUT_OFF}</span>
       <Button isSmall onClick={goOn}>

@@ -17,6 +17,7 @@ import { ChatChoices } from './ChatChoices';
 import { CutOff } from './CutOff';
 import { FileNames } from './FileNames';
 import { contextUsage, isAtWork } from './panelState';
+import { SignedOut } from './SignedOut';
 import { openChat } from './sending';
 import { useFileNames } from './useFileNames';
 import { useOutbox } from './useOutbox';
@@ -53,6 +54,7 @@ export function Dock({ session, panel, onSend }: DockProps) {
   return (
     <div className="dock" onDragOver={(event) => event.preventDefault()} onDrop={drop}>
       <div>
+        <SignedOut session={session} />
         <CutOff session={session} panel={panel} onSend={onSend} />
         {queued.map(({ id, text }) => (
           <QueuedMessage

@@ -6,6 +6,7 @@ import { duration } from '../components/time';
 import { toolCallInWords } from '../inbox/asks/toolCall';
 import { deedOf } from './deeds';
 import type { WorkItem } from './foldTurn';
+import { type Retry, standstillInWords } from './retry';
 import { isOpenCall } from './transcript';
 import { type Piece, pastWork, presentWork, type WorkInWords } from './workInWords';
 
@@ -38,10 +39,10 @@ export function WorkRow({ work, isLive, isWaiting, lastOutputAt }: WorkRowProps)
 }
 
 /** The agent is at work, and there is nothing to show for it yet. */
-export function QuietRow({ since, isRetrying }: { since: number; isRetrying: boolean }) {
+export function QuietRow({ since, retry, agent }: { since: number; retry?: Retry; agent: string }) {
   return (
-    <WorkLine state={isRetrying ? 'waiting' : 'running'} took={<Elapsed since={since} />}>
-      {isRetrying ? 'Its model does not answer. It tries again by itself.' : 'Thinking'}
+    <WorkLine state={retry ? 'waiting' : 'running'} took={<Elapsed since={since} />}>
+      {retry ? `${agent} ${standstillInWords(retry)}.` : 'Thinking'}
     </WorkLine>
   );
 }

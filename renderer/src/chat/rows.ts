@@ -1,6 +1,7 @@
 import type { Virtualizer } from '@tanstack/react-virtual';
 import type { Ask } from '../asks/ask';
 import type { ChatItem } from './foldTurn';
+import type { Retry } from './retry';
 import type { Away } from './useAway';
 
 /** One row of a conversation. */
@@ -8,7 +9,7 @@ export type Row = { key: string } & (
   | { kind: 'item'; item: ChatItem }
   | { kind: 'away'; away: Away }
   | { kind: 'writing' }
-  | { kind: 'quiet'; since: number; isRetrying: boolean }
+  | { kind: 'quiet'; since: number; retry: Retry | undefined }
   | { kind: 'ask'; ask: Ask }
 );
 
@@ -21,18 +22,17 @@ interface Conversation {
   isWriting: boolean;
   /** The agent is at work and has nothing to show for it. */
   isQuiet: boolean;
-  /** Its model does not answer. */
-  isRetrying: boolean;
+  retry: Retry | undefined;
   asks: readonly Ask[];
 }
 
-export function rowsOf({ items, away, isWriting, isQuiet, isRetrying, asks }: Conversation): Row[] {
+export function rowsOf({ items, away, isWriting, isQuiet, retry, asks }: Conversation): Row[] {
   const rows = items.map((item): Row => ({ kind: 'item', key: item.id, item }));
   const firstNew = away ? items.findIndex((item) => startOf(item) > away.since) : -1;
   if (away && firstNew > 0) rows.splice(firstNew, 0, { kind: 'away', key: 'away', away });
   const last = items.at(-1);
   if (isWriting) rows.push({ kind: 'writing', key: 'writing' });
-  else if (isQuiet && last) rows.push({ kind: 'quiet', key: 'quiet', since: startOf(last), isRetrying });
+  else if (isQuiet && last) rows.push({ kind: 'quiet', key: 'quiet', since: startOf(last), retry });
   return [...rows, ...asks.map((ask): Row => ({ kind: 'ask', key: ask.id, ask }))];
 }
 

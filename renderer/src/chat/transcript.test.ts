@@ -86,13 +86,13 @@ test('a chat is taken over where it was read, without a gap and without saying a
   expect([rows().at(-1), transcript.writing]).toEqual(['Second.', '']);
 });
 
-test('a model that does not answer is told until something comes, and takes no place in the chat', async () => {
+test('why a model refuses is told until something comes, and takes no place in the chat', async () => {
   const { answer, hear, rows, transcript } = followed();
   await answer(null, entry(0, 'user', text('Go')));
-  hear({ type: 'system', subtype: 'api_retry' });
-  expect([rows(), transcript.view().isRetrying]).toEqual([['Go'], true]);
+  hear({ type: 'system', subtype: 'api_retry', error: 'rate_limit', retry_delay_ms: 9000 });
+  expect([rows(), transcript.view().retry]).toMatchObject([['Go'], { reason: 'limit' }]);
   hear(said('Here.'));
-  expect([rows(), transcript.view().isRetrying]).toEqual([['Go', 'Here.'], false]);
+  expect([rows(), transcript.view().retry]).toEqual([['Go', 'Here.'], undefined]);
 });
 
 test('older pages come in front, down to the place that is looked for', async () => {

@@ -4,6 +4,7 @@ import type { SessionOutputRecord } from '../../../shared/types/session';
 import type { ToolCall } from '../../../shared/types/unifiedMessage';
 import { isRecord } from '../../../shared/utils/isRecord';
 import { type ChatItem, foldTurn } from './foldTurn';
+import { type Retry, retryOf } from './retry';
 
 export interface TranscriptSource {
   /** The newest page or, with `before`, the one that ends there. */
@@ -22,8 +23,8 @@ export interface TranscriptView {
   /** The chat began before the first item. */
   hasOlder: boolean;
   lastOutputAt?: number;
-  /** The model's service does not answer, and the agent asks it again. */
-  isRetrying?: boolean;
+  /** While the model refuses the agent. */
+  retry?: Retry;
 }
 
 interface Turn {
@@ -46,7 +47,7 @@ export class Transcript {
   private state: TranscriptView['state'] = 'loading';
   private failure: unknown;
   private lastOutputAt: number | undefined;
-  private isRetrying = false;
+  private retry: Retry | undefined;
   private shown: TranscriptView | undefined;
   private reading: Promise<void> | undefined;
   private stopFollowing: (() => void) | undefined;
@@ -79,7 +80,7 @@ export class Transcript {
       items: this.turns.flatMap((turn, index) => this.itemsOf(turn, index === this.turns.length - 1)),
       hasOlder: this.before !== null,
       lastOutputAt: this.lastOutputAt,
-      isRetrying: this.isRetrying,
+      retry: this.retry,
     };
     return this.shown;
   };
@@ -146,8 +147,9 @@ export class Transcript {
 
   private add(output: SessionOutputRecord): void {
     const { data } = output;
-    if (isRecord(data) && data.subtype === 'api_retry') return this.noteRetry(true);
-    this.noteRetry(false);
+    const retry = retryOf(data, Date.now());
+    if (retry || this.retry) this.noteRetry(retry);
+    if (retry) return;
     this.lastOutputAt = Date.now();
     if (isRecord(data) && data.type === 'stream_event') return this.write(data);
     const position = this.end++;
@@ -160,9 +162,8 @@ export class Transcript {
     this.changed();
   }
 
-  private noteRetry(isRetrying: boolean): void {
-    if (this.isRetrying === isRetrying) return;
-    this.isRetrying = isRetrying;
+  private noteRetry(retry: Retry | undefined): void {
+    this.retry = retry;
     this.changed();
   }
 

@@ -4,6 +4,7 @@ import type { Session } from '../../../shared/types/session';
 import { useActions } from '../actions/keyboard';
 import { firstOfEach, NAMED_IN_RAIL } from '../asks/frontAsk';
 import { useAsks } from '../asks/useAsks';
+import { standstillInShort } from '../chat/retry';
 import { Ago } from '../components/basics/Ago';
 import { Counts } from '../components/basics/Counts';
 import { RailGroup } from '../components/rail/RailGroup';
@@ -67,6 +68,7 @@ function SessionItem({ session: placed }: { session: Session }) {
   const session = useSession(placed.id) ?? placed;
   const { id, name, agentProvider, lastActivity, runStartedAt } = session;
   const activity = useActivity(id);
+  const retry = isBusy(session) ? activity?.retry : undefined;
   const status = useGitStatus(id);
   const agent = AGENT_PROVIDER_LABELS[agentProvider];
   const hasNews = isUnread(session) && status && status.additions + status.deletions > 0;
@@ -74,12 +76,12 @@ function SessionItem({ session: placed }: { session: Session }) {
   return (
     <RailItem
       // Before it moves up to those that ask.
-      mark={isAsking ? 'ask' : markOf(session)}
+      mark={isAsking ? 'ask' : retry ? 'pause' : markOf(session)}
       lastOutputAt={activity?.lastOutputAt}
       title={name}
       about={
         isBusy(session)
-          ? [agent, activity?.doing].filter(Boolean).join(' · ')
+          ? [agent, retry ? standstillInShort(retry) : activity?.doing].filter(Boolean).join(' · ')
           : isCutOff(session)
             ? `${agent} · was cut off`
             : undefined

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import type { SessionOutputRecord } from '../../../shared/types/session';
 import { isRecord } from '../../../shared/utils/isRecord';
+import { type Retry, retryOf } from '../chat/retry';
 import { presentWork } from '../chat/workInWords';
 import { pushes } from '../data/requests';
 import { Records, useRecord } from '../data/store';
@@ -9,6 +10,8 @@ interface Activity {
   lastOutputAt: number;
   /** "editing refunds/group.ts" */
   doing?: string;
+  /** Why it stands still. */
+  retry?: Retry;
 }
 
 /** What the agent of each session does right now. */
@@ -26,8 +29,10 @@ export function useLiveActivities(): void {
 function note({ sessionId, data }: SessionOutputRecord): void {
   const now = Date.now();
   const known = activities.get(sessionId);
+  const retry = retryOf(data, now);
+  if (retry) return activities.set(sessionId, { lastOutputAt: now, ...known, retry });
   const doing = newestDeed(data) ?? known?.doing;
-  if (known && known.doing === doing && now - known.lastOutputAt < NOTED_EVERY_MS) return;
+  if (known && !known.retry && known.doing === doing && now - known.lastOutputAt < NOTED_EVERY_MS) return;
   activities.set(sessionId, { lastOutputAt: now, doing });
 }
 

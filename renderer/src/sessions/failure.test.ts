@@ -7,7 +7,7 @@ test.each([
   ["You've hit your session limit · resets 1:40pm", 'Claude has used its limit', 'It opens again at 13:40.'],
   ['API Error: Repeated 529 Overloaded errors.', 'The model of Claude is overloaded', /minutes/],
   ['API Error: Request rejected (429) · Please try again later.', /too often/, /minutes/],
-  ['Invalid API key · Please run /login', 'Claude is not signed in', /Settings/],
+  ['Invalid API key · Please run /login', 'Claude is not signed in', /Sign in/],
   ['No such file', 'Claude could not go on', /^No such file$/],
   [undefined, 'Claude could not go on', /conversation/],
 ])('%s', (error, question, about) => {

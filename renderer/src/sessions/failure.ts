@@ -8,6 +8,9 @@ interface FailureInWords {
   about: string;
 }
 
+export const isSignedOut = (error: string | undefined): boolean =>
+  classifyErrorPattern(error).startsWith('auth-');
+
 /** Why an agent has stopped early. What it said itself stands in the conversation. */
 export function failureInWords(agent: string, error: string | undefined, now: number): FailureInWords {
   const told = (question: string, advice: string) => ({ question, about: `${advice} Nothing is lost.` });
@@ -29,7 +32,7 @@ export function failureInWords(agent: string, error: string | undefined, now: nu
       return told(`The model of ${agent} has a fault`, 'That mostly passes within minutes.');
     case 'auth-failure':
     case 'auth-failed-to-authenticate':
-      return told(`${agent} is not signed in`, 'Sign in under Settings, then try again.');
+      return told(`${agent} is not signed in`, 'Sign in, then try again.');
     case 'net-connection-closed':
     case 'net-unreachable':
       return told(`${agent} does not reach its model`, 'Try again once the network is back.');
