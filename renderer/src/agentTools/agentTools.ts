@@ -29,7 +29,7 @@ export const AGENT_TOOLS: Record<AgentProvider, AgentTool> = {
   },
   omp: {
     name: 'OMP',
-    install: () => 'npm install -g @oh-my-pi/pi-coding-agent bun',
+    install: () => 'npm install -g @oh-my-pi/pi-coding-agent@18.2.3 bun',
     signIn: () => 'omp',
   },
   pi: { name: 'Pi', install: () => 'npm install -g @earendil-works/pi-coding-agent', signIn: () => 'pi' },

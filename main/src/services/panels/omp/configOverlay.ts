@@ -75,11 +75,22 @@ const GUARDED_SETTINGS = [
 
 const SETTINGS_TIMEOUT_MS = 30_000;
 
-/** What the user has set in OMP. A folder of ours stands in for the project. */
-export async function readOmpUserSettings(
-  executable: string,
-  env: Environment,
-): Promise<Record<string, unknown>> {
+const KEPT_FOR_MS = 30_000;
+let known: { settings: Promise<Record<string, unknown>>; executable: string; askedAt: number } | undefined;
+
+/** What the user has set in OMP. The agents of a run start together, so the answer is kept for a moment. */
+export function readOmpUserSettings(executable: string, env: Environment): Promise<Record<string, unknown>> {
+  if (known?.executable === executable && Date.now() - known.askedAt < KEPT_FOR_MS) return known.settings;
+  const asked = { settings: askForSettings(executable, env), executable, askedAt: Date.now() };
+  known = asked;
+  asked.settings.catch(() => {
+    if (known === asked) known = undefined;
+  });
+  return asked.settings;
+}
+
+/** A folder of ours stands in for the project. */
+async function askForSettings(executable: string, env: Environment): Promise<Record<string, unknown>> {
   const folder = getHalvoranSubdirectory('omp', 'nowhere');
   mkdirSync(folder, { recursive: true });
   const options = { env, timeout: SETTINGS_TIMEOUT_MS };

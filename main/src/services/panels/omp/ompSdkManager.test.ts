@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { z } from 'zod';
 import { ompLane } from '../../../../../test/agents/ompLane';
 import { eventually, temporaryFolder } from '../../../../../test/builders';
@@ -9,6 +9,7 @@ import { answersToolCall } from '../../../../../test/model/scriptedModel';
 import { ApprovalRouter } from '../../../orchestrator/approvalRouter';
 import { registerAgentTool } from '../../../orchestrator/mcpServer/toolRegistry';
 import { setProjectPermissionTrustResolver } from '../../../orchestrator/permissionRules';
+import { QuestionRouter } from '../../../orchestrator/questionRouter';
 
 registerAgentTool({
   name: 'halvoran_report_finding',
@@ -54,6 +55,42 @@ test('a chat shows its work, asks about a command, and goes on with the same pro
     error: [],
   });
 });
+
+test('a question reaches the inbox, a fault the transcript, and a stop an agent that waits', async () => {
+  const ask = (question: string) => ({
+    type: 'tool' as const,
+    name: 'ask',
+    input: { questions: [{ id: 'q', question, options: [{ label: 'Green' }, { label: 'Black' }] }] },
+  });
+  const lane = await ompLane((request) => {
+    if (answersToolCall(request)) {
+      const answer = JSON.stringify(request.body.messages?.at(-1));
+      return answer.includes('Black') ? 'Black it is.' : 'Nobody knows.';
+    }
+    const said = JSON.stringify(request.body.messages?.at(-1));
+    if (said.includes('Fail')) {
+      return { error: { status: 400, type: 'invalid_request_error', message: 'The tea is cold.' } };
+    }
+    return [ask(said.includes('Wait') ? 'Which cup?' : 'Which tea?')];
+  });
+  const questions = QuestionRouter.getInstance();
+  const open: string[] = [];
+  questions.on('questionCreated', ({ id, questions: [asked] }) => {
+    const text = asked?.question ?? '';
+    open.push(text);
+    if (text === 'Which tea?') void questions.respond(id, { answers: { [text]: 'Black' } });
+  });
+
+  expect(await lane.chat('Brew')).toEqual({ resultText: 'Black it is.' });
+  await expect(lane.chat('Fail')).rejects.toThrow('The tea is cold.');
+  expect(lane.events.output?.at(-1)?.data).toMatchObject({ type: 'result', is_error: true });
+
+  const waiting = lane.chat('Wait');
+  await vi.waitFor(() => expect(open).toContain('Which cup?'), 30_000);
+  await lane.manager.stopPanel('panel');
+  expect(await waiting).toBeUndefined();
+  expect(lane.manager.listOwnedProcesses()).toEqual([]);
+}, 90_000); // three turns on two processes
 
 test('nothing that a repository names runs until the user trusts it', async () => {
   const lane = await ompLane((request) =>

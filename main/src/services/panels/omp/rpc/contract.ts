@@ -84,6 +84,7 @@ const eventSchema = z.discriminatedUnion('type', [
       'tool_execution_update',
       'tool_execution_end',
       'available_commands_update',
+      'advisor_cost_changed',
     ]),
   }),
   z.object({
