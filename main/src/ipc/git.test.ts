@@ -263,7 +263,7 @@ test('landed work is one commit on main, and everybody hears of it', async () =>
   await repository.commit('Meanwhile');
   expect(await ops.getDeliveryState({ sessionId })).toEqual({
     success: true,
-    data: { landed: false, ownCommits: 2 },
+    data: { landed: false, ownCommits: 2, hasUnstampedWork: false },
   });
   const land = () =>
     ops.squashAndRebaseToMain({ sessionId, commitMessage: 'Fix the login\n\n# It was open' });
