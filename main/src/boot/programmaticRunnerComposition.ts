@@ -17,13 +17,9 @@ import { createEnvironmentActions } from '../orchestrator/programmatic/environme
 import { readVerificationRunStamp } from '../orchestrator/programmatic/groundingReaders';
 import type { RunCard } from '../orchestrator/programmatic/hostCards';
 import { LaneBuildSlots, verifyLaneBuildSlotsIgnored } from '../orchestrator/programmatic/laneBuildSlots';
-import { fileLaneTriageFinding, fileRunCard } from '../orchestrator/programmatic/runFindings';
+import { fileRunCard } from '../orchestrator/programmatic/runFindings';
 import { createSprintFanOutDriver } from '../orchestrator/programmatic/sprintFanOutDriver';
-import {
-  ReviewItemRouter,
-  reviewItemChangeEvents,
-  reviewItemProjectChannel,
-} from '../orchestrator/reviewItemRouter';
+import { reviewItemChangeEvents, reviewItemProjectChannel } from '../orchestrator/reviewItemRouter';
 import { buildSeedTasksBlock, type SeedItemReader } from '../orchestrator/runs/seedTasksBlock';
 import { StepResultStore } from '../orchestrator/runs/stepResultStore';
 import { buildStepTransitionEvent } from '../orchestrator/runs/stepTransitionBridge';
@@ -32,6 +28,7 @@ import { SprintLaneStore } from '../orchestrator/sprintLaneStore';
 import { ensureGitExcludeEntries } from '../services/git/gitExclude';
 import { isPackaged } from '../shell';
 import { runGitExit } from '../utils/commandRunner';
+import { monitorSinks } from './monitorSinkComposition';
 
 /** Leads the runs whose steps we start ourselves. The executor of all runs gets it. */
 export function composeProgrammaticRunner(
@@ -61,8 +58,6 @@ export function composeProgrammaticRunner(
     }),
     clearPendingGateItems: (runId) => humanSteps.clearPendingGateItems(runId),
     maybeResumeRun: (runId) => humanSteps.maybeResumeRun(runId),
-    awaitReviewWritesSettled: (projectId) =>
-      ReviewItemRouter.getInstance().awaitProjectWritesSettled(projectId),
     readAdversarialReview: (runId, bound) => readAdversarialReviewMarkdown(db, runId, bound),
 
     resolveAgents: createRunEffectiveAgentsResolver(db, logger),
@@ -76,7 +71,7 @@ export function composeProgrammaticRunner(
     createLaneBuildSlots: (worktreePath) => createLaneBuildSlots(worktreePath, logger),
     createEnvironmentActions,
 
-    fileLaneTriageFinding: (runId, finding) => fileLaneTriageFinding(db, runId, finding),
+    ...monitorSinks(db, lanes, logger),
     fileRunScopedFinding: fileCard,
     fileVerificationSkippedFinding: fileCard,
     fileBuildBreakFinding: fileCard,

@@ -5,6 +5,7 @@
  */
 import { createHash } from 'node:crypto';
 import type { DatabaseLike } from '../../../shared/types/seams';
+import { resolveWorkflowDefinition, type WorkflowDefinition } from '../../../shared/types/workflows';
 import { readIfThere } from '../database/olderSchema';
 import { statement } from '../database/statement';
 
@@ -41,4 +42,10 @@ export function resolveRunFrozenSpec(db: DatabaseLike, runId: string): FrozenSpe
   if (!live) return null;
   const frozen = readIfThere(() => frozenText(db).get(runId));
   return { ...live, ...frozen };
+}
+
+/** The steps of a run, as it started with them. Null when there is no such run, or nobody can read its text. */
+export function readRunDefinition(db: DatabaseLike, runId: string): WorkflowDefinition | null {
+  const spec = resolveRunFrozenSpec(db, runId);
+  return spec && resolveWorkflowDefinition(spec.workflowName, spec.specJson);
 }

@@ -43,6 +43,24 @@ export type TaskMutationResult =
   | { ok: true; taskId: string; taskRef: string; message: string }
   | { ok: false; reason: TaskMutationRefusal; detail?: string };
 
+/** For the person who asked for the change. */
+export function describeTaskFailure({ reason, detail }: Refusal): string {
+  const told = detail ?? '';
+  const sentences: Record<TaskMutationRefusal, string> = {
+    not_found: 'Run not found.',
+    not_programmatic: 'Only programmatic sprint runs support backlog edits.',
+    no_batch: detail ?? 'This run has no active sprint batch to edit.',
+    task_not_found: `No task matching '${told}' in this run's project.`,
+    not_eligible: "The task couldn't be made sprint-eligible.",
+    already_started: 'That task has already started — too late to change it.',
+    not_in_sprint: `Task ${told} isn't in this sprint — I can only edit tasks still queued in this run's batch.`,
+    duplicate: 'That task is already in the sprint.',
+    nothing_to_change: 'Nothing to change — give a new title, body, or priority.',
+    lane_error: detail ? `Sprint update failed: ${detail}` : 'Sprint update failed unexpectedly.',
+  };
+  return sentences[reason];
+}
+
 export interface TaskText {
   title?: string;
   body?: string;

@@ -40,8 +40,6 @@ type SharedHostArgs = Pick<
   | 'enqueueVisualVerification'
   | 'awaitReviewWritesSettled'
   | 'listRunReviewItems'
-  | 'annotateReviewItem'
-  | 'resolveReviewItemAsMonitor'
   | 'countMonitorResolves'
 >;
 
@@ -58,6 +56,8 @@ export interface DefaultProgrammaticRunnerDeps
       | 'forgetStepResults'
       | 'humanGateSkip'
       | 'readAdversarialReview'
+      | 'annotateReviewItem'
+      | 'resolveReviewItemAsMonitor'
       | 'fileMonitorFinding'
       | 'fileSetAsideFinding'
       | 'fileLaneTriageFinding'
@@ -247,12 +247,12 @@ function hostArgsOf(
     enqueueVisualVerification: deps.enqueueVisualVerification,
     awaitReviewWritesSettled: deps.awaitReviewWritesSettled,
     listRunReviewItems: deps.listRunReviewItems,
-    annotateReviewItem: deps.annotateReviewItem,
-    resolveReviewItemAsMonitor: deps.resolveReviewItemAsMonitor,
     countMonitorResolves: deps.countMonitorResolves,
     forgetStepResults: bind(deps.forgetStepResults),
     humanGateSkip: bind(deps.humanGateSkip),
     readAdversarialReview: bind(deps.readAdversarialReview),
+    annotateReviewItem: bind(deps.annotateReviewItem),
+    resolveReviewItemAsMonitor: bind(deps.resolveReviewItemAsMonitor),
     fileMonitorFinding: bind(deps.fileMonitorFinding),
     fileSetAsideFinding: bind(deps.fileSetAsideFinding),
     fileLaneTriageFinding: bind(deps.fileLaneTriageFinding),

@@ -1,28 +1,14 @@
 /** Files what a run has to say about itself. None of it holds the run up. */
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { statement } from '../../database/statement';
-import { type CreateReviewItem, ReviewItemRouter } from '../reviewItemRouter';
+import { ReviewItemRouter } from '../reviewItemRouter';
 import type { RunCard } from './hostCards';
 
 const projectOfRun = statement<[runId: string], { projectId: number }>(
   'SELECT project_id AS projectId FROM workflow_runs WHERE id = ?',
 );
 
-type Finding = Pick<CreateReviewItem, 'title' | 'body'>;
-
 const FINDING = { op: 'create', kind: 'finding', severity: 'info', blocking: false } as const;
-
-/** What was done about a lane or the environment without asking anybody. */
-export async function fileLaneTriageFinding(
-  db: DatabaseLike,
-  runId: string,
-  finding: Finding,
-): Promise<void> {
-  const projectId = projectOfRun(db).get(runId)?.projectId;
-  if (projectId === undefined) return;
-  const change = { ...FINDING, ...finding, actor: 'orchestrator', source: 'monitor', runId };
-  await ReviewItemRouter.getInstance().applyReviewItem(projectId, change);
-}
 
 /** Of an open card with the same source, there is only one. */
 export async function fileRunCard(db: DatabaseLike, runId: string, card: RunCard): Promise<void> {

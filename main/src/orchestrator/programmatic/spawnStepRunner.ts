@@ -6,16 +6,15 @@ import {
 } from '../../../../shared/agents';
 import type { PermissionMode } from '../../../../shared/types/permissionMode';
 import type { LoggerLike } from '../../../../shared/types/seams';
-import { SPRINT_VISUAL_VERIFY_STEP } from '../../../../shared/types/sprintBatch';
 import {
   type FanOutInnerStep,
-  flattenSteps,
   type WorkflowDefinition,
   type WorkflowStep,
 } from '../../../../shared/types/workflows';
 import { withoutAbsent } from '../../../../shared/utils/withoutAbsent';
 import type { CliSpawnOptions, CliSpawnOutcome } from '../../services/panels/cli/cliContract';
 import { errorMessage } from '../../utils/errorMessage';
+import { definitionHasControllerVisualVerify } from '../laneChainResolution';
 import {
   DEFAULT_RENDER_CONTEXT,
   type PromptRenderContext,
@@ -181,8 +180,5 @@ const REQUEST_VERIFICATION_TOOL = 'mcp__halvoran__halvoran_request_verification'
 
 /** Where the walk itself has a task looked at, an agent that asks for it as well would get in its way. */
 export function programmaticDisallowedTools(definition: WorkflowDefinition): string[] {
-  const isOurs = flattenSteps(definition).some((step) =>
-    step.fanOut?.inner.some(({ id }) => id === SPRINT_VISUAL_VERIFY_STEP),
-  );
-  return isOurs ? [REQUEST_VERIFICATION_TOOL] : [];
+  return definitionHasControllerVisualVerify(definition) ? [REQUEST_VERIFICATION_TOOL] : [];
 }
