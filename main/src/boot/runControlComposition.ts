@@ -12,17 +12,21 @@ import { answerRecoveryGateHandler } from '../orchestrator/runControl/answerReco
 import { cancelAndRestartHandler } from '../orchestrator/runControl/cancelAndRestartHandler';
 import { cancelRunHandler } from '../orchestrator/runControl/cancelRunHandler';
 import { endRunHandler } from '../orchestrator/runControl/endRunHandler';
+import { handoverRunHandler } from '../orchestrator/runControl/handoverRunHandler';
 import { interruptAndSendHandler } from '../orchestrator/runControl/interruptAndSendHandler';
+import { laneRewindHandler } from '../orchestrator/runControl/laneRewindHandler';
 import { nudgeRunHandler } from '../orchestrator/runControl/nudgeRunHandler';
 import { pauseRunHandler } from '../orchestrator/runControl/pauseRunHandler';
 import { reopenRunHandler } from '../orchestrator/runControl/reopenRunHandler';
 import { resumeRunHandler } from '../orchestrator/runControl/resumeRunHandler';
+import { retryRunHandler } from '../orchestrator/runControl/retryRunHandler';
 import { rewindRunHandler } from '../orchestrator/runControl/rewindRunHandler';
 import type { RunExecutor } from '../orchestrator/runExecutor';
 import { isLatestRunTurnCompleted } from '../orchestrator/runs/runListings';
 import { StepResultStore } from '../orchestrator/runs/stepResultStore';
 import { SprintLaneStore } from '../orchestrator/sprintLaneStore';
 import { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
+import { selectRun } from '../orchestrator/workflowStore';
 import { errorMessage } from '../utils/errorMessage';
 
 import { awaitTurnStart } from './runLiveComposition';
@@ -81,58 +85,53 @@ function stoppingDeps(services: AppServices) {
 
 /** What the page, a dismissed session and the supervisor of a run do to runs that are under way. */
 function createRunControl(services: AppServices, stopping: ReturnType<typeof stoppingDeps>): RunControl {
-  const { dispatchFacade, runQueues, logger } = services;
-  const telling = (runExecutor: RunExecutor) => ({
-    db: stopping.db,
-    runQueues,
-    runExecutor,
-    awaitTurnStart: (runId: string) => awaitTurnStart(dispatchFacade, runId),
-    isStepFinished: (runId: string, stepId: string) =>
-      new StepResultStore(stopping.db).completedStepIds(runId).includes(stepId),
-    logger,
-  });
+  const { dispatchFacade } = services;
+  const { db, runQueues, logger } = stopping;
   const requireExecutor = (): RunExecutor => {
     if (services.runExecutor) return services.runExecutor;
     throw new Error('Runs are not available in this start of the program.');
   };
-  const nudge: RunControl['nudge'] = async (runId, text, options) => {
-    return nudgeRunHandler(runId, text, telling(requireExecutor()), options);
-  };
+  const telling = () => ({
+    ...{ db, runQueues, logger },
+    runExecutor: requireExecutor(),
+    awaitTurnStart: (runId: string) => awaitTurnStart(dispatchFacade, runId),
+  });
+  const nudge: RunControl['nudge'] = async (runId, text, options) =>
+    nudgeRunHandler(runId, text, telling(), options);
   return {
     nudge,
     async say(runId, text) {
       const { runExecutor } = services;
       // An execution outlives its last turn by a moment, in which nothing would be delivered any more.
-      if (!runExecutor?.hasActiveExecution(runId) || isLatestRunTurnCompleted(stopping.db, runId)) {
+      if (!runExecutor?.hasActiveExecution(runId) || isLatestRunTurnCompleted(db, runId)) {
         return nudge(runId, text, { deliveredAt: 'turn-start' });
       }
+      // Nobody would read it there: each agent does one step, and the last one may be days away.
+      if (selectRun(db, runId)?.execution_model === 'programmatic') return { noOp: true, reason: 'not_idle' };
       runExecutor.queueInput(runId, text);
       return { queued: true };
     },
-    resume: async (runId) => resumeRunHandler(runId, telling(requireExecutor())),
-    reopen: async (runId, text) => reopenRunHandler(runId, text, telling(requireExecutor())),
+    resume: async (runId) => resumeRunHandler(runId, telling()),
+    reopen: async (runId, text) => reopenRunHandler(runId, text, telling()),
     rewind: async (runId, stepId) =>
       rewindRunHandler(runId, stepId, {
         ...stopping,
         runExecutor: requireExecutor(),
-        stepResults: new StepResultStore(stopping.db),
+        stepResults: new StepResultStore(db),
         lanes: SprintLaneStore.getInstance(),
         clearPendingGateItems: (id) => HumanStepManager.getInstance().clearPendingGateItems(id),
       }),
     takeBack: (runId, text) => services.runExecutor?.dequeueInput(runId, text) ?? false,
-    async interruptAndSend(runId, text) {
-      const runExecutor = requireExecutor();
-      return interruptAndSendHandler(runId, text, {
-        ...telling(runExecutor),
+    interruptAndSend: async (runId, text) =>
+      interruptAndSendHandler(runId, text, {
+        ...telling(),
         listLiveSpawnKeys: (id) => dispatchFacade.listLiveSpawnKeys(id),
         abortRunSpawn: (spawnKey) => dispatchFacade.abort(spawnKey),
-        injectEvent: (id, event) => runExecutor.ensureProgInjectEvent(id)(event),
-      });
-    },
+        injectEvent: (id, event) => requireExecutor().ensureProgInjectEvent(id)(event),
+      }),
     answerRecoveryGate: (projectId, reviewItemId, answerText) =>
       answerRecoveryGateHandler(projectId, reviewItemId, answerText, {
-        db: stopping.db,
-        nudge,
+        ...{ db, nudge, logger },
         resolveReviewItem: (id, item, resolution) =>
           ReviewItemRouter.getInstance().applyReviewItem(id, {
             op: 'resolve',
@@ -140,7 +139,6 @@ function createRunControl(services: AppServices, stopping: ReturnType<typeof sto
             reviewItemId: item,
             resolution,
           }),
-        logger,
       }),
     cancel: (runId) =>
       cancelRunHandler(runId, {
@@ -162,5 +160,32 @@ function createRunControl(services: AppServices, stopping: ReturnType<typeof sto
         ...stopping,
         abortProgrammaticWalk: (id) => services.runExecutor?.requestProgrammaticCancel(id) ?? false,
       }),
+    retry: async (runId, stepId) =>
+      retryRunHandler(runId, stepId, {
+        ...{ db, runQueues, logger },
+        runExecutor: requireExecutor(),
+        reopenBatch: (batchId) => SprintLaneStore.getInstance().reopenBatch(batchId),
+        resetFailedLanes: (batchId) => SprintLaneStore.getInstance().resetFailedLanes(batchId),
+      }),
+    async handOver(runId, reason, context) {
+      const runExecutor = requireExecutor();
+      const deps = {
+        ...{ ...stopping, runExecutor },
+        clearPendingGateItems: (id: string) => HumanStepManager.getInstance().clearPendingGateItems(id),
+        disposeMonitor: (id: string) => runExecutor.disposeMonitorResources(id),
+        readWorkflowPrompt: (id: string) => runExecutor.composeLaunchPrompt(id),
+      };
+      return handoverRunHandler(runId, reason, deps, context);
+    },
+    rewindLane: async (runId, taskRef, stepId) => {
+      const runExecutor = requireExecutor();
+      return laneRewindHandler(runId, taskRef, stepId, {
+        ...{ db, logger },
+        hasActiveExecution: (id) => runExecutor.hasActiveExecution(id),
+        requestLaneRewind: (...request) => runExecutor.requestLaneRewind(...request),
+        listLiveSpawnKeys: (id) => dispatchFacade.listLiveSpawnKeys(id),
+        abortLaneSpawn: (spawnKey) => dispatchFacade.abort(spawnKey),
+      });
+    },
   };
 }

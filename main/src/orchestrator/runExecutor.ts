@@ -241,6 +241,15 @@ export class RunExecutor {
     }
   }
 
+  /** What an agent would be told that led the run from its beginning. */
+  composeLaunchPrompt(runId: string): string {
+    const { registry } = this.deps;
+    const run = registry.getRunById(runId);
+    const workflow = run && registry.getById(run.workflow_id);
+    if (!run || !workflow) throw new Error(`Run ${runId} has no workflow any more.`);
+    return composeTurnPrompt(run, workflow, {}, this.deps).prompt;
+  }
+
   /** Answers the function with which the run's supervisor speaks into the transcript. */
   ensureProgInjectEvent(runId: string): (event: object) => void {
     return this.monitorInject.open(runId);

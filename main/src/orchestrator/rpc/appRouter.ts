@@ -14,6 +14,7 @@ import { healthRouter } from './routers/health';
 import { insightsRouter } from './routers/insights';
 import { mcpsRouter } from './routers/mcps';
 import { modelAvailabilityRouter } from './routers/modelAvailability';
+import { monitorRouter } from './routers/monitor';
 import { pluginsRouter } from './routers/plugins';
 import { providerUsageRouter } from './routers/providerUsage';
 import { questionsRouter } from './routers/questions';
@@ -48,6 +49,7 @@ export const appRouter = router({
     insights: insightsRouter,
     mcps: mcpsRouter,
     modelAvailability: modelAvailabilityRouter,
+    monitor: monitorRouter,
     plugins: pluginsRouter,
     providerUsage: providerUsageRouter,
     questions: questionsRouter,

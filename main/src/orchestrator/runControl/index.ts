@@ -13,5 +13,12 @@
  *   interruptAndSendHandler.ts                  the same in the middle of a turn
  *   answerRecoveryGateHandler.ts                answers a question whose agent has died
  *   runCloseOut.ts                              delivers or dismisses a run with a worktree of its own
+ *
+ * For runs that we lead through their steps ourselves:
+ *   retryRunHandler.ts                          goes on where one has failed
+ *   laneRewindHandler.ts                        sends one task of a sprint back
+ *   handoverRunHandler.ts, handoverBrief.ts     lets one agent take over for good; finalGateHandover.ts finds out when
+ *                                               a person's words mean that
+ *   monitorActionSinks.ts                       what the supervisor of a run writes without asking anybody
  */
 export {};

@@ -1,10 +1,12 @@
 import type { NoOp } from '../../../../shared/types/noOp';
 import { isTerminalStatus } from '../../../../shared/workflows/runStateMachine';
 import { errorMessage } from '../../utils/errorMessage';
-import { readRunStatus } from '../runs/transitions';
+import type { RunExecutor } from '../runExecutor';
+import { selectRun } from '../workflowStore';
 import { type NudgeResult, type NudgeRunDeps, nudgeRunHandler } from './nudgeRunHandler';
 
 export interface InterruptAndSendDeps extends NudgeRunDeps {
+  runExecutor: NudgeRunDeps['runExecutor'] & Pick<RunExecutor, 'requestProgrammaticCancel'>;
   /** One for each agent of the run that is in the middle of a turn. */
   listLiveSpawnKeys: (runId: string) => string[];
   abortRunSpawn: (spawnKey: string) => Promise<unknown>;
@@ -18,12 +20,19 @@ export async function interruptAndSendHandler(
   text: string,
   deps: InterruptAndSendDeps,
 ): Promise<NudgeResult | NoOp<'terminal'>> {
-  const status = readRunStatus(deps.db, runId);
-  if (!status) return { noOp: true, reason: 'not_found' };
-  if (isTerminalStatus(status)) return { noOp: true, reason: 'terminal' };
-  const live = deps.listLiveSpawnKeys(runId);
-  for (const spawnKey of live) await deps.abortRunSpawn(spawnKey);
-  if (live.length > 0) recordInterruptedMarker(runId, deps);
+  const { db, runExecutor, listLiveSpawnKeys, abortRunSpawn } = deps;
+  const run = selectRun(db, runId);
+  if (!run) return { noOp: true, reason: 'not_found' };
+  if (isTerminalStatus(run.status)) return { noOp: true, reason: 'terminal' };
+  const live = listLiveSpawnKeys(runId);
+  if (live.length > 0) {
+    runExecutor.requestProgrammaticCancel(runId); // or the step would count as failed
+    for (const spawnKey of live) await abortRunSpawn(spawnKey);
+    recordInterruptedMarker(runId, deps);
+  } else if (run.execution_model === 'programmatic' && runExecutor.hasActiveExecution(runId)) {
+    // It waits for a person, perhaps for days, and the words would wait behind it.
+    return { noOp: true, reason: 'not_idle' };
+  }
   return nudgeRunHandler(runId, text, deps);
 }
 

@@ -1,26 +1,18 @@
-import type { ExecutionModel } from '../../../../shared/types/executionModel';
 import type { NoOp } from '../../../../shared/types/noOp';
-import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
-import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
-import { statement } from '../../database/statement';
-import { AgentInvocationStore } from '../agentInvocationStore';
+import type { DatabaseLike } from '../../../../shared/types/seams';
+import type { WorkflowRunRow } from '../../../../shared/types/workflowRows';
+import type { StepOutcome } from '../programmatic';
 import { selectPendingBlockingItemRows } from '../reviewItemListing';
 import type { RunExecutor } from '../runExecutor';
-import type { RunQueueRegistry } from '../runQueueRegistry';
 import { redrive, withRunGuard } from '../runs/runQueueDiscipline';
+import { StepResultStore } from '../runs/stepResultStore';
 import { announceRun, moveRun } from '../runs/transitions';
+import { selectRun } from '../workflowStore';
+import { canGoOn, stageNextTurn, type WakeRunDeps } from './wakeRun';
 
-export interface NudgeRunDeps {
-  db: DatabaseLike;
-  runQueues: Pick<RunQueueRegistry, 'getOrCreate'>;
-  runExecutor: Pick<
-    RunExecutor,
-    'setPendingNudge' | 'setPendingResumeStep' | 'setStepGuidance' | 'hasActiveExecution' | 'execute'
-  >;
+export interface NudgeRunDeps extends WakeRunDeps {
+  runExecutor: WakeRunDeps['runExecutor'] & Pick<RunExecutor, 'hasActiveExecution'>;
   awaitTurnStart?: (runId: string) => { started: Promise<void>; cancel: () => void };
-  /** Whether the walk has done this step. */
-  isStepFinished?: (runId: string, stepId: string) => boolean;
-  logger: LoggerLike;
 }
 
 export interface NudgeRunOptions {
@@ -33,15 +25,6 @@ export interface NudgeRunOptions {
 export type NudgeResult =
   { delivered: true } | NoOp<'not_found' | 'no_session' | 'not_idle' | 'race' | 'execute_failed' | 'blocked'>;
 
-interface NudgedRun {
-  status: RunStatus;
-  executionModel: ExecutionModel;
-  stepId: string | null;
-}
-
-const runById = statement<[runId: string], NudgedRun>(`
-  SELECT status, execution_model AS executionModel, current_step_id AS stepId FROM workflow_runs WHERE id = ?`);
-
 /**
  * Says something to a run that rests, as the next turn of its agent. Where we lead the run ourselves, the step that was
  * interrupted begins again and is told.
@@ -52,17 +35,11 @@ export async function nudgeRunHandler(
   deps: NudgeRunDeps,
   options: NudgeRunOptions = {},
 ): Promise<NudgeResult> {
-  const { runExecutor } = deps;
-  const target = await withRunGuard(deps.runQueues, runId, () => wake(runId, deps, options));
-  if ('noOp' in target) return target;
-  const stage = () => {
-    if (!target.stepId) return runExecutor.setPendingNudge(runId, text);
-    runExecutor.setPendingResumeStep(runId, target.stepId);
-    runExecutor.setStepGuidance(runId, target.stepId, text);
-  };
+  const run = await withRunGuard(deps.runQueues, runId, () => wake(runId, deps, options));
+  if (typeof run === 'string') return { noOp: true, reason: run };
   const turn = options.deliveredAt === 'turn-start' ? deps.awaitTurnStart?.(runId) : undefined;
   const failureText = '[nudgeRun] execute() rejected after the nudge';
-  const ended = redrive(runId, stage, { ...deps, failureText });
+  const ended = redrive(runId, () => stageNextTurn(deps, run, text), { ...deps, failureText });
   try {
     // Some agents never tell that a turn has begun. Its end tells it at the latest.
     const isDelivered = await Promise.race([ended, ...(turn ? [turn.started.then(() => true)] : [])]);
@@ -72,33 +49,39 @@ export async function nudgeRunHandler(
   }
 }
 
-/** Answers the step to go on with, or none where an agent leads the run. */
+/** Answers the run when it is to go on, else why not. */
 function wake(
   runId: string,
-  { db, runExecutor, isStepFinished }: NudgeRunDeps,
+  { db, runExecutor }: NudgeRunDeps,
   { ignoreBlockingReviewItemId = [] }: NudgeRunOptions,
-): { stepId?: string } | Exclude<NudgeResult, { delivered: true }> {
-  const run = runById(db).get(runId);
-  if (!run) return { noOp: true, reason: 'not_found' };
+): WorkflowRunRow | Extract<NudgeResult, NoOp>['reason'] {
+  const run = selectRun(db, runId);
+  if (!run) return 'not_found';
   const isIdle =
     run.status === 'awaiting_review' || (run.status === 'running' && !runExecutor.hasActiveExecution(runId));
-  if (!isIdle) return { noOp: true, reason: 'not_idle' };
+  if (!isIdle) return 'not_idle';
   const open = selectPendingBlockingItemRows(db, runId).filter(
     ({ id }) => !ignoreBlockingReviewItemId.includes(id),
   );
-  if (open.length > 0) return { noOp: true, reason: 'blocked' };
-
-  const stepId = run.executionModel === 'programmatic' ? run.stepId : null;
-  const canGoOn =
-    run.executionModel === 'programmatic'
-      ? stepId !== null && !isStepFinished?.(runId, stepId)
-      : new AgentInvocationStore(db).getLatestTopLevelResumeTarget(runId) !== null;
-  if (!canGoOn) return { noOp: true, reason: 'no_session' };
+  if (open.length > 0) return 'blocked';
+  if (!canGoOn(db, run) || hasEnded(db, run)) return 'no_session';
   if (run.status === 'awaiting_review') {
     // First, or its next tool call would wait for ever for an approval.
     const move = moveRun(db, runId, { from: 'awaiting_review', to: 'running' });
-    if (!move) return { noOp: true, reason: 'race' };
+    if (!move) return 'race';
     announceRun(db, move);
   }
-  return stepId ? { stepId } : {};
+  return run;
 }
+
+/** Whether a walk has come to its end, whose last step would be done again. One that failed there can try again. */
+function hasEnded(
+  db: DatabaseLike,
+  { id, execution_model, current_step_id: stepId }: WorkflowRunRow,
+): boolean {
+  if (execution_model !== 'programmatic') return false;
+  const result = new StepResultStore(db).listByRun(id).find((step) => step.stepId === stepId);
+  return !stepId || (result !== undefined && SETTLED.includes(result.outcome));
+}
+
+const SETTLED: readonly StepOutcome[] = ['done', 'skipped', 'rejected'];

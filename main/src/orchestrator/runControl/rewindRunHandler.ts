@@ -1,12 +1,12 @@
 import type { NoOp, NoOpReason } from '../../../../shared/types/noOp';
 import type { WorkflowRunRow } from '../../../../shared/types/workflowRows';
-import { resolveWorkflowDefinition, type WorkflowStep } from '../../../../shared/types/workflows';
+import type { WorkflowStep } from '../../../../shared/types/workflows';
 import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
 import type { RunExecutor } from '../runExecutor';
 import { redrive, withRunGuard } from '../runs/runQueueDiscipline';
 import type { StepResultStore } from '../runs/stepResultStore';
 import { announceRun, moveRun } from '../runs/transitions';
-import { resolveRunFrozenSpec } from '../specHash';
+import { readRunDefinition } from '../specHash';
 import type { SprintLaneStore } from '../sprintLaneStore';
 import { selectRun } from '../workflowStore';
 import { type StopRunDeps, stopAgents } from './stopRun';
@@ -118,9 +118,7 @@ function planRewind(
   if (run.execution_model !== 'programmatic') return 'not_programmatic';
   if (!REWINDABLE_STATUSES.includes(run.status)) return 'not_rewindable';
 
-  const spec = resolveRunFrozenSpec(db, run.id);
-  const definition = spec && resolveWorkflowDefinition(spec.workflowName, spec.specJson);
-  const timeline = (definition?.phases ?? []).flatMap(({ id: phaseId, steps }) =>
+  const timeline = (readRunDefinition(db, run.id)?.phases ?? []).flatMap(({ id: phaseId, steps }) =>
     steps.map((step): TimelineStep => ({ ...step, phaseId })),
   );
   const target = timeline.findIndex(({ id }) => id === stepId);

@@ -6,6 +6,7 @@ import {
   dismissReviewItemById,
 } from '../reviewItemListing';
 import { RunQueueRegistry } from '../runQueueRegistry';
+import { StepResultStore } from '../runs/stepResultStore';
 import { readRunStatus } from '../runs/transitions';
 import { answerRecoveryGateHandler } from './answerRecoveryGateHandler';
 import { interruptAndSendHandler } from './interruptAndSendHandler';
@@ -21,7 +22,10 @@ function restingRun(columns: Record<string, unknown> = {}) {
     setPendingNudge: (_runId: string, text: string) => void told.push(text),
     setPendingResumeStep: (_runId: string, stepId: string) => void told.push(`at ${stepId}`),
     setStepGuidance: (_runId: string, _stepId: string, text: string) => void told.push(text),
+    setPendingResume: () => void told.push('resume'),
+    setPendingCompletedSteps: () => {},
     hasActiveExecution: vi.fn(() => false),
+    requestProgrammaticCancel: () => told.push('end the walk') > 0,
     execute: vi.fn(async () => {
       told.push(`while ${readRunStatus(db, runId)}`);
     }),
@@ -45,11 +49,14 @@ test('a run that rests hears what a person says, and works on while it is "runni
 });
 
 test('the step that was interrupted begins again with what a person says', async () => {
-  const { runId, deps, told } = restingRun({ execution_model: 'programmatic', current_step_id: 'implement' });
+  const { db, runId, deps, told } = restingRun({
+    execution_model: 'programmatic',
+    current_step_id: 'implement',
+  });
   expect(await nudgeRunHandler(runId, 'In green', deps)).toEqual({ delivered: true });
   expect(told).toEqual(['at implement', 'In green', 'while running']);
-  const isStepFinished = () => true;
-  expect(await nudgeRunHandler(runId, 'In red', { ...deps, isStepFinished })).toMatchObject({ noOp: true });
+  new StepResultStore(db).record({ runId, stepId: 'implement', outcome: 'done', attempts: 1 });
+  expect(await nudgeRunHandler(runId, 'In red', deps)).toEqual({ noOp: true, reason: 'no_session' });
 });
 
 test.each([
@@ -101,5 +108,5 @@ test('an interrupted agent hears the new words next, and the transcript tells wh
     },
   });
   expect(answer).toEqual({ delivered: true });
-  expect(told).toEqual(['abort lane-1', 'abort lane-2', 'Stop, in blue', 'while running']);
+  expect(told).toEqual(['end the walk', 'abort lane-1', 'abort lane-2', 'Stop, in blue', 'while running']);
 });

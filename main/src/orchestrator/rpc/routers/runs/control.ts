@@ -1,9 +1,12 @@
 import { TRPCError } from '@trpc/server';
 import { z } from 'zod';
 import type { NoOp } from '../../../../../../shared/types/noOp';
+import type { HandoverResult } from '../../../runControl/handoverRunHandler';
+import type { LaneRewindResult } from '../../../runControl/laneRewindHandler';
 import type { NudgeResult, NudgeRunOptions } from '../../../runControl/nudgeRunHandler';
 import type { ReopenRunResult } from '../../../runControl/reopenRunHandler';
 import type { ResumeRunResult } from '../../../runControl/resumeRunHandler';
+import type { RetryResult } from '../../../runControl/retryRunHandler';
 import type { RewindRunResult } from '../../../runControl/rewindRunHandler';
 import { protectedProcedure } from '../../procedures';
 
@@ -32,6 +35,15 @@ export interface RunControl {
     reviewItemId: string,
     answerText: string,
   ): Promise<{ delivered: true } | NoOp>;
+
+  // For the supervisor of a run, which people ask for it
+
+  /** Goes on at the step that has failed, or at another one. */
+  retry(runId: string, stepId?: string): Promise<RetryResult>;
+  /** Lets one agent take over from here, for good. */
+  handOver(runId: string, reason: string, context?: { reviewItemId?: string }): Promise<HandoverResult>;
+  /** Sends one task of a sprint back to an earlier step. */
+  rewindLane(runId: string, taskRef: string, stepId: string): Promise<LaneRewindResult>;
 }
 
 let control: RunControl | undefined;
