@@ -10,15 +10,18 @@ export const HALVORAN_MCP_TOOL_PREFIX = `mcp__${HALVORAN_MCP_SERVER_NAME}__`;
 export const HALVORAN_MCP_TOOL_NAMES = [
   'halvoran_create_sprint_batch',
   'halvoran_create_task',
+  'halvoran_get_idea_components',
   'halvoran_get_run',
   'halvoran_get_task',
   'halvoran_list_run_findings',
   'halvoran_list_sprint_tasks',
   'halvoran_list_tasks',
+  'halvoran_report_artifact',
   'halvoran_report_finding',
   'halvoran_report_step',
   'halvoran_request_user_input',
   'halvoran_resolve_finding',
+  'halvoran_set_idea_component',
   'halvoran_update_sprint_task',
   'halvoran_update_task',
 ] as const;

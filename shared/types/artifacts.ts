@@ -76,3 +76,38 @@ export const ARTIFACT_PROTOTYPE_CSP = SELF_CONTAINED.join('; ');
 
 /** The same for documents that run their own scripts. */
 export const ARTIFACT_INTERACTIVE_CSP = [...SELF_CONTAINED, "script-src 'unsafe-inline'"].join('; ');
+
+/** One deliverable of a run, whether the run still holds it or it was kept in the project. */
+export interface Artifact {
+  id: string;
+  runId: string;
+  sessionId: string | null;
+  atype: ArtifactType;
+  label: string;
+  /** The step that made it, in words. */
+  stepOrigin: string | null;
+  mode: ArtifactRenderMode;
+  /** Kept in the project, where it outlives the run. */
+  committed: boolean;
+  sessionOnly: boolean;
+  isNew: boolean;
+  payloadJson: string | null;
+  /** What it was made from: an idea, for the types that a run has once per idea. */
+  sourceRef: string | null;
+  createdAt: string;
+  committedAt: string | null;
+}
+
+export interface ArtifactChangedEvent {
+  projectId: number;
+  runId: string;
+  sessionId: string | null;
+  action: 'created' | 'updated' | 'deleted';
+  artifactId: string;
+  atype: ArtifactType;
+  /** Null once it is gone. */
+  artifact: Artifact | null;
+}
+
+/** A run has these once for each idea. Every other type it has once. */
+export const ARTIFACTS_PER_IDEA: readonly ArtifactType[] = ['idea-spec', 'arch-design'];

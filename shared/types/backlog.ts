@@ -1,4 +1,5 @@
 /** A project's board with its ideas, epics and tasks, and the words in which its writers and readers speak. */
+import type { IdeaComponentState } from './ideaComponents';
 
 export const BACKLOG_ENTITY_TYPES = ['idea', 'epic', 'task'] as const;
 export type BacklogEntityType = (typeof BACKLOG_ENTITY_TYPES)[number];
@@ -141,7 +142,7 @@ export interface BacklogTaskItem extends Partial<DependencyOverlay> {
   /** How many of an epic's tasks are still to be finished. */
   pendingTasks?: number;
   /** Only on the ideas of change events. */
-  componentStates?: unknown[];
+  componentStates?: IdeaComponentState[];
 }
 
 export type TaskChangeAction = 'created' | 'updated' | 'stageMoved' | 'decomposed' | 'deleted';

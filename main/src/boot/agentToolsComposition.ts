@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import type { AppServices } from '../ipc/services';
 import { makeDatabaseLike } from '../orchestrator/databaseLike';
 import { registerFindingTools, registerQuestionTool } from '../orchestrator/inbox';
@@ -36,7 +35,7 @@ export async function openAgentSocket(services: AppServices): Promise<BootHooks>
   const { databaseService, configManager, logger } = services;
   const db = makeDatabaseLike(databaseService);
   const dataDirectory = getHalvoranDirectory();
-  registerRunTool({ db, artifactsFolderOf: (runId) => join(dataDirectory, 'artifacts', 'runs', runId) });
+  registerRunTool({ db });
   registerQuestionTool();
   registerFindingTools({ db, logger, hasActiveExecution: (runId) => isExecuting(services, runId) });
 

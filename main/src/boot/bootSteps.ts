@@ -3,6 +3,7 @@ import type { AppServices } from '../ipc/services';
 import { createAgentCatalogue } from './agentCatalogueComposition';
 import { createAgentManagers } from './agentComposition';
 import { openAgentSocket } from './agentToolsComposition';
+import { createArtifacts } from './artifactComposition';
 import { createBacklog } from './backlogComposition';
 import { startBackups } from './backupComposition';
 import { runBootRecovery } from './bootRecovery';
@@ -41,7 +42,14 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('telemetry and provider access', connectTelemetryAndSettings, createPlatformServices),
   essential('panels and sessions', restoreSessions, followWorktrees),
   essential('run queues', createRunQueues),
-  essential('chokepoints', honourProjectTrust, createInbox, createBacklog, createAgentCatalogue),
+  essential(
+    'chokepoints',
+    honourProjectTrust,
+    createArtifacts,
+    createInbox,
+    createBacklog,
+    createAgentCatalogue,
+  ),
   essential('orchestrator socket', openAgentSocket),
   essential('agent managers', followDynamicWorkflows, createAgentManagers, createProviderServices),
   essential('workflow registry', createWorkflows, composePermissionTrust),

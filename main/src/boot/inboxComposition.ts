@@ -5,6 +5,7 @@ import {
   type ApprovalRequest,
   ApprovalRouter,
 } from '../orchestrator/approvalRouter';
+import { handleEntityWrite } from '../orchestrator/autoMintArtifacts';
 import { makeDatabaseLike } from '../orchestrator/databaseLike';
 import { GateSideEffects } from '../orchestrator/gateSideEffects';
 import { HumanStepManager } from '../orchestrator/humanStepManager';
@@ -18,7 +19,9 @@ import type { BootHooks } from './bootStep';
 export function createInbox({ databaseService, dockBadgeService, logger }: AppServices): BootHooks {
   const db = makeDatabaseLike(databaseService);
   const reviewItemRouter = ReviewItemRouter.initialize(db);
-  HumanStepManager.initialize(db);
+  HumanStepManager.initialize(db, {
+    refreshIdeaDocuments: (runId) => handleEntityWrite(db, runId, 'idea', logger),
+  });
   GateSideEffects.initialize({ db, reviewItemRouter, logger });
 
   const approvals = ApprovalRouter.initialize(db, logger);

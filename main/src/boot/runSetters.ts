@@ -2,6 +2,7 @@ import type { AppServices } from '../ipc/services';
 import { ApprovalRouter } from '../orchestrator/approvalRouter';
 import { makeDatabaseLike } from '../orchestrator/databaseLike';
 import { GateSideEffects } from '../orchestrator/gateSideEffects';
+import { IdeaComponentRouter } from '../orchestrator/ideaComponents';
 import { setFinalGateHandover } from '../orchestrator/rpc/routers/monitor';
 import { setReviewItemsDeps } from '../orchestrator/rpc/routers/reviewItems';
 import { setRunCloseoutDeps, setRunControlDeps, setStartRunDeps } from '../orchestrator/rpc/routers/runs';
@@ -41,6 +42,8 @@ export function connectRunRouters(services: AppServices): void {
   setReviewItemsDeps({
     nudgeRun: runControl && ((...told) => runControl.nudge(...told)),
     hasActiveExecution: (runId) => isExecuting(services, runId),
+    setIdeaComponentState: (projectId, change) =>
+      IdeaComponentRouter.getInstance().applyChange(projectId, change),
     applyGateSideEffects: async (gate) => GateSideEffects.tryGetInstance()?.apply(gate),
   });
   checkAgentTools();

@@ -41,7 +41,8 @@ beforeEach(() => {
     retireDecomposedIdeas: note('retire'),
     deleteRunCreatedEntities: note('delete drafts'),
     maybeResumeRun: () => effects.push('resume') > 0,
-    setIdeaComponentState: (_, { ideaId, component }) => void effects.push(`${ideaId} ${component}`),
+    setIdeaComponentState: (_, change) =>
+      void effects.push(`${change.ideaId} ${'component' in change && change.component}`),
     applyGateSideEffects: async ({ stepId, decision }) => void effects.push(`${stepId}: ${decision}`),
   };
 });

@@ -1,3 +1,4 @@
+import type { IdeaComponentChange } from '../../../shared/types/ideaComponents';
 import {
   composeGateResolution,
   type DecisionSurface,
@@ -44,15 +45,6 @@ export interface ReviewItemDecision {
   /** For gates about several ideas: one verdict for each, by its ref. */
   verdicts?: GivenVerdicts;
   surface?: DecisionSurface;
-}
-
-export interface IdeaComponentChange {
-  op: 'set-component-state';
-  ideaId: string;
-  component: 'epics' | 'stories';
-  state: 'incomplete';
-  source: 'flow';
-  sourceRunId: string;
 }
 
 export interface GateSideEffectsRequest {

@@ -220,11 +220,16 @@ export class RunLauncher {
     });
   }
 
-  /** Keeps the worktrees of sessions out of the project's own status. Never fails. */
+  /** Keeps the worktrees of sessions and the drafts of prototypes out of the project's status. Never fails. */
   async ensureGitExcludeEntry(projectPath: string): Promise<void> {
-    const excluded = await this.deps.excludeFromGit?.(projectPath, ['.halvoran/worktrees/']);
+    const excluded = await this.deps.excludeFromGit?.(projectPath, [
+      '.halvoran/worktrees/',
+      '.halvoran/prototype/',
+    ]);
     if (!excluded?.added.length) return;
-    this.deps.logger.info(`RunLauncher: excluded .halvoran/worktrees/ via git exclude in ${projectPath}`);
+    this.deps.logger.info(
+      `RunLauncher: excluded ${excluded.added.join(', ')} via git exclude in ${projectPath}`,
+    );
   }
 
   private pickVariant(workflowId: string, options: LaunchOptions) {

@@ -5,9 +5,11 @@ import { flattenSteps, type WorkflowStep } from '../../../shared/types/workflows
 import { WORKFLOW_DEFINITIONS } from '../../../shared/workflows/builtInDefinitions';
 import { backlog, recordingLogger } from '../../../test/builders';
 import { shippedFile } from '../utils/shippedFile';
+import { registerArtifactTool } from './artifacts';
 import { registerBacklogTools } from './backlog';
 import { buildBuiltInWorkflows } from './builtInWorkflows';
 import { renderCustomFlowPrompt } from './customFlowPrompt';
+import { registerIdeaComponentTools } from './ideaComponents';
 import { registerFindingTools, registerQuestionTool } from './inbox';
 import { registerRunTool } from './mcpServer';
 import { findAgentTool } from './mcpServer/toolRegistry';
@@ -16,13 +18,7 @@ import { renderWorkflowPromptForRuntime } from './prompts/runtimeEnvelopes';
 import { readWorkflowPromptForRow } from './workflowPrompt';
 
 /** Our texts may name these before they are there. Take a name out once it stands in `agentToolNames.ts`. */
-const AWAITED = [
-  'halvoran_get_idea_components',
-  'halvoran_report_artifact',
-  'halvoran_report_step',
-  'halvoran_request_verification',
-  'halvoran_set_idea_component',
-];
+const AWAITED = ['halvoran_report_step', 'halvoran_request_verification'];
 
 beforeEach(() => {
   const { db } = backlog();
@@ -30,7 +26,9 @@ beforeEach(() => {
   registerBacklogTools(deps);
   registerFindingTools(deps);
   registerQuestionTool();
-  registerRunTool({ db, artifactsFolderOf: () => '' });
+  registerRunTool({ db });
+  registerArtifactTool({ db, resolveRunFolder: () => '' });
+  registerIdeaComponentTools({ db });
 });
 
 function unknownTools(text: string, reader: 'flow' | 'chat', withheld: string[] = []): string[] {

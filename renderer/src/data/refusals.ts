@@ -22,6 +22,11 @@ const SENTENCES: Record<RefusalReason, string | null> = {
   remote_only: 'Only another of your computers may do that.',
   ref_conflict: 'Another one already has this number.',
 
+  run_not_found: 'Its run is no longer there.',
+  wrong_project: 'It belongs to another project.',
+  invalid_atype: 'There is no such kind of document.',
+  already_committed: 'It is kept in the project already.',
+
   invalid_status: 'It was settled meanwhile.',
   invalid_payload: 'That does not answer what was asked.',
   invalid_entity: 'What it speaks of is no longer there.',

@@ -1,9 +1,10 @@
+import {
+  IDEA_COMPONENTS_STALE_ON_BODY_CHANGE,
+  type IdeaComponentKey,
+} from '../../../../shared/types/ideaComponents';
 import { extractArchDesignSection, extractIdeaSpecSection } from '../../../../shared/utils/markdownSections';
 
-export type StaleComponent = 'prototype' | 'architecture' | 'epics' | 'stories';
-
-const ALL: readonly StaleComponent[] = ['prototype', 'architecture', 'epics', 'stories'];
-const BUILT_FROM_ARCHITECTURE: readonly StaleComponent[] = ['epics', 'stories'];
+const BUILT_FROM_ARCHITECTURE: readonly IdeaComponentKey[] = ['epics', 'stories'];
 
 /**
  * Which parts of an idea were built from what its body no longer says. The body is the specification itself, so that
@@ -12,8 +13,8 @@ const BUILT_FROM_ARCHITECTURE: readonly StaleComponent[] = ['epics', 'stories'];
 export function componentsStaleForBodyChange(
   before: string | null,
   after: string | null,
-): readonly StaleComponent[] {
+): readonly IdeaComponentKey[] {
   const hasNewSpec = extractIdeaSpecSection(before) !== extractIdeaSpecSection(after);
   const hasNewArchitecture = extractArchDesignSection(before) !== extractArchDesignSection(after);
-  return hasNewArchitecture && !hasNewSpec ? BUILT_FROM_ARCHITECTURE : ALL;
+  return hasNewArchitecture && !hasNewSpec ? BUILT_FROM_ARCHITECTURE : IDEA_COMPONENTS_STALE_ON_BODY_CHANGE;
 }

@@ -1,6 +1,6 @@
+import type { IdeaComponentChange, IdeaComponentState } from '../../../../shared/types/ideaComponents';
 import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
 import type { DismissReviewItem } from '../inbox/reviewItemChanges';
-import type { StaleComponent } from './ideaComponents';
 
 /**
  * Other subsystems that a committed change concerns. Any of them may be missing, and none can undo the change: what
@@ -11,13 +11,6 @@ export interface BacklogNeighbours {
   dismissReviewItem?: (projectId: number, change: DismissReviewItem) => Promise<unknown>;
   /** Removes what a run has produced and nobody kept. */
   reapArtifactsOfRun?: (projectId: number, runId: string) => Promise<unknown>;
-  markIdeaComponentsStale?: (projectId: number, mark: StaleIdeaComponents) => Promise<unknown>;
-  resolveIdeaComponents?: (db: DatabaseLike, ideaId: string) => unknown[];
-}
-
-export interface StaleIdeaComponents {
-  op: 'mark-stale';
-  ideaId: string;
-  staleReason: string;
-  components: readonly StaleComponent[];
+  markIdeaComponentsStale?: (projectId: number, mark: IdeaComponentChange) => Promise<unknown>;
+  resolveIdeaComponents?: (db: DatabaseLike, ideaId: string) => IdeaComponentState[];
 }

@@ -5,7 +5,7 @@ import { registerRunTool } from './runTool';
 
 test('an agent learns which run it works for', async () => {
   const { db, add } = backlog();
-  registerRunTool({ db, artifactsFolderOf: (runId) => `/artifacts/${runId}` });
+  registerRunTool({ db });
   const { callTool } = await agentSocket(db);
   const idea = await add('idea', { title: 'Checkout' });
   const runId = insertRun(db, {
@@ -21,7 +21,7 @@ test('an agent learns which run it works for', async () => {
     step_ids: expect.arrayContaining(['context', 'approve-plan']),
     current_step_id: 'context',
     worktree: '/worktree',
-    artifacts_folder: `/artifacts/${runId}`,
+    prototype_folder: '/worktree/.halvoran/prototype',
     batch_id: null,
     ideas: [{ idea_id: idea, ref: 'IDEA-001', title: 'Checkout' }],
   });

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { z } from 'zod';
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { flattenStepIds, resolveWorkflowDefinition } from '../../../../shared/types/workflows';
@@ -7,13 +8,10 @@ import { resolveRunFrozenSpec } from '../specHash';
 import { selectRun } from '../workflowStore';
 import { registerAgentTool } from './toolRegistry';
 
-export interface RunToolDeps {
-  db: DatabaseLike;
-  /** Where the run puts what it makes besides code. */
-  artifactsFolderOf: (runId: string) => string;
-}
+/** Where agents write prototypes, in their worktree: nobody has to allow them to write there. */
+export const PROTOTYPE_FOLDER = '.halvoran/prototype';
 
-export function registerRunTool({ db, artifactsFolderOf }: RunToolDeps): void {
+export function registerRunTool({ db }: { db: DatabaseLike }): void {
   registerAgentTool({
     name: 'halvoran_get_run',
     callers: ['flow', 'chat'],
@@ -21,7 +19,7 @@ export function registerRunTool({ db, artifactsFolderOf }: RunToolDeps): void {
     upfront: true,
     description:
       'Tells which run you work for: its workflow with the ids of its steps, the current step, its worktree, the ' +
-      'folder for its artifacts, its sprint and its ideas.',
+      'folder for its prototype, its sprint and its ideas.',
     input: z.object({}),
     handler(_args, { runId, workflowName, worktreePath }) {
       const run = selectRun(db, runId);
@@ -36,7 +34,7 @@ export function registerRunTool({ db, artifactsFolderOf }: RunToolDeps): void {
         step_ids: spec ? flattenStepIds(resolveWorkflowDefinition(workflowName, spec.specJson)) : [],
         current_step_id: run?.current_step_id,
         worktree: worktreePath,
-        artifacts_folder: artifactsFolderOf(runId),
+        prototype_folder: worktreePath && join(worktreePath, PROTOTYPE_FOLDER),
         batch_id: run?.batch_id,
         ideas: ideas.map(({ id, ref, title }) => ({ idea_id: id, ref, title })),
       };

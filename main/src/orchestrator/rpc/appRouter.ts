@@ -2,6 +2,7 @@ import { router } from './procedures';
 import { agentsRouter } from './routers/agents';
 import { agentThreadRouter } from './routers/agentThread';
 import { approvalsRouter } from './routers/approvals';
+import { artifactsRouter } from './routers/artifacts';
 import { backupsRouter } from './routers/backups';
 import { claudeAuthRouter } from './routers/claudeAuth';
 import { configRouter } from './routers/config';
@@ -11,6 +12,7 @@ import { filesRouter } from './routers/files';
 import { gitPrerequisiteRouter } from './routers/gitPrerequisite';
 import { gitStatusRouter } from './routers/gitStatus';
 import { healthRouter } from './routers/health';
+import { ideaComponentsRouter } from './routers/ideaComponents';
 import { insightsRouter } from './routers/insights';
 import { mcpsRouter } from './routers/mcps';
 import { modelAvailabilityRouter } from './routers/modelAvailability';
@@ -37,6 +39,7 @@ export const appRouter = router({
     agents: agentsRouter,
     agentThread: agentThreadRouter,
     approvals: approvalsRouter,
+    artifacts: artifactsRouter,
     backups: backupsRouter,
     claudeAuth: claudeAuthRouter,
     config: configRouter,
@@ -46,6 +49,7 @@ export const appRouter = router({
     gitPrerequisite: gitPrerequisiteRouter,
     gitStatus: gitStatusRouter,
     health: healthRouter,
+    ideaComponents: ideaComponentsRouter,
     insights: insightsRouter,
     mcps: mcpsRouter,
     modelAvailability: modelAvailabilityRouter,

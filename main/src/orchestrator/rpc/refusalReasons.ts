@@ -1,5 +1,6 @@
 import type { TaskChangeErrorCode } from '../../../../shared/types/backlog';
 import type { AgentOverrideErrorCode } from '../agents/agentDraft';
+import type { ArtifactErrorCode } from '../artifactRouter';
 import type { IdeaBusyError } from '../ideaBusy';
 import type { ReviewItemErrorCode } from '../inbox/reviewItemChanges';
 import type { RunLaunchErrorCode } from '../runLauncher';
@@ -10,6 +11,7 @@ import type { WorkflowRefusalCode } from '../workflowStore/refusal';
  * `renderer/src/data/refusals.ts` says what it means to a person.
  */
 export type RefusalReason =
+  | ArtifactErrorCode
   | TaskChangeErrorCode
   | RunLaunchErrorCode
   | IdeaBusyError['code']

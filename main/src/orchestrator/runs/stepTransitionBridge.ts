@@ -27,7 +27,6 @@ export interface StepTransition {
 export interface StepArtifactHooks {
   handleRunStart(db: DatabaseLike, runId: string): unknown;
   handleStepCompletion(db: DatabaseLike, runId: string, stepId: string): unknown;
-  handleVisualArtifactsScan(db: DatabaseLike, runId: string): unknown;
 }
 
 let hooks: Partial<StepArtifactHooks> = {};
@@ -94,9 +93,6 @@ function makeArtifacts(
   };
   if (status === 'running' && stepId === resolveInitialStepId(workflowName)) {
     void attempt(() => hooks.handleRunStart?.(db, runId));
-  }
-  if (status === 'running' && workflowName === 'sprint') {
-    void attempt(() => hooks.handleVisualArtifactsScan?.(db, runId));
   }
   if (status === 'done') void attempt(() => hooks.handleStepCompletion?.(db, runId, stepId));
 }

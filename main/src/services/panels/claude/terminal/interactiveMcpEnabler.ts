@@ -12,6 +12,8 @@ import { ensureGitExcludeEntries } from '../../../git/gitExclude';
 import { halvoranMcpServer } from '../mcpServers';
 
 const LABEL = '[InteractiveClaudeManager]';
+/** This file alone: beside it lies what people keep in their project. */
+const EXCLUDED = '/.halvoran/interactive-mcp.json';
 
 /** A terminal whose agent is to have the system's own tools. */
 export interface ToolServerPlace {
@@ -37,7 +39,7 @@ export class InteractiveMcpEnabler {
    * bring a file of this name along.
    */
   async write(place: ToolServerPlace, script: string): Promise<string> {
-    if (!place.isInPlace) await this.ensureWorktreeExcludesHalvoranDir(place.worktreePath);
+    if (!place.isInPlace) await this.ensureWorktreeExcludesConfig(place.worktreePath);
     const interpreter = await findScriptRuntimeExecutable();
     // The agent fills these in from its own environment, so that no secret stands in a file.
     const identity = ['HALVORAN_RUN_ID', 'HALVORAN_ORCH_SOCKET', ORCH_TOKEN_ENV_VAR];
@@ -58,11 +60,11 @@ export class InteractiveMcpEnabler {
   }
 
   /** Comes before the first of our files, so that none shows among the changes of the worktree. */
-  private async ensureWorktreeExcludesHalvoranDir(worktreePath: string): Promise<void> {
+  private async ensureWorktreeExcludesConfig(worktreePath: string): Promise<void> {
     const { logger } = this;
-    const done = await ensureGitExcludeEntries(worktreePath, ['.halvoran/'], { logger, label: LABEL });
+    const done = await ensureGitExcludeEntries(worktreePath, [EXCLUDED], { logger, label: LABEL });
     if (done?.added.length) {
-      logger.info(`${LABEL} excluded .halvoran/ via worktree-local git exclude in ${worktreePath}`);
+      logger.info(`${LABEL} excluded ${EXCLUDED} via worktree-local git exclude in ${worktreePath}`);
     }
   }
 }

@@ -64,9 +64,9 @@ test("the secret of a run is in its agent's environment alone, and the system's 
       : tool('mcp__halvoran__halvoran_get_run', {}),
   );
   const { manager, chatRunId, git, db } = lane;
-  registerRunTool({ db, artifactsFolderOf: () => '/artifacts' });
+  registerRunTool({ db });
   void lane.open('look around');
-  await eventually(() => JSON.stringify(lane.said())).toContain('/artifacts');
+  await eventually(() => JSON.stringify(lane.said())).toContain('prototype_folder');
   expect(ApprovalRouter.getInstance().getPending()).toEqual([]);
 
   const token = mintOrchToken(chatRunId);
