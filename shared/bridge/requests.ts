@@ -64,8 +64,8 @@ export interface Requests {
   'projects:detect-branch': (path: string) => Answer<string>;
   'projects:list-branches': (projectId: ProjectId) => Answer<ProjectBranch[]>;
   'projects:get-running-script': () => Answer<number | null>;
-  /** Answers the tab that shows what the script prints. */
-  'projects:run-script': (projectId: ProjectId) => Answer<ToolPanel>;
+  /** In the session's worktree or else in the project's own checkout. Answers the tab that shows what it prints. */
+  'projects:run-script': (projectId: ProjectId, sessionId?: string) => Answer<ToolPanel>;
   /** Without a project, whichever script runs. */
   'projects:stop-script': (projectId?: ProjectId) => Answer;
   'projects:refresh-git-status': (project: { projectId: ProjectId }) => Answer;

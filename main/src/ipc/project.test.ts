@@ -127,8 +127,8 @@ test('a deleted project takes its worktrees along, and leaves the work in the re
   expect(await ask('projects:delete', project.id)).toEqual({ success: false, error: 'Project not found' });
 });
 
-test('the Run button runs the script in the checkout, and only its own project stops it', async () => {
-  const { ask, project, repository, panelManager } = await projectPage();
+test('the Run button runs the script in the checkout or for a session, and only its own project stops it', async () => {
+  const { ask, project, repository, panelManager, addSession } = await projectPage();
   expect(await ask('projects:run-script', project.id)).toEqual({
     success: false,
     error: 'This project has no run script',
@@ -140,6 +140,14 @@ test('the Run button runs the script in the checkout, and only its own project s
   await eventually(() => panelManager.getPanel(id)?.state.customState.outputBuffer).toEqual([
     `${repository.path}\n`,
   ]);
+
+  const { worktreePath, id: sessionId } = await addSession('grow-tea');
+  const inSession = await ask('projects:run-script', project.id, sessionId);
+  expect(inSession).toMatchObject({ data: { sessionId } });
+  await eventually(
+    () => panelManager.getPanelsForSession(sessionId).at(-1)?.state.customState.outputBuffer,
+  ).toEqual([`${worktreePath}\n`]);
+  expect(await ask('projects:run-script', project.id, 'gone')).toMatchObject({ error: 'Session not found' });
 
   expect(await ask('projects:stop-script', project.id + 1)).toEqual({ success: true });
   expect(await ask('projects:get-running-script')).toEqual({ success: true, data: project.id });

@@ -109,9 +109,9 @@ export function registerProjectHandlers(
         data: deps.scriptExecutionTracker.getRunningScriptId('project'),
       })),
 
-    'projects:run-script': (projectId) =>
+    'projects:run-script': (projectId, sessionId) =>
       answeringWithReason(logger, 'Failed to run project script', () =>
-        withProject(projectId, (project) => startProjectScript(deps, project)),
+        withProject(projectId, (project) => startProjectScript(deps, project, sessionId)),
       ),
 
     'projects:stop-script': (projectId) =>

@@ -58,7 +58,7 @@ function OpenSession({ session, place }: { session: Session; place: Place }) {
   const additions = [
     ...tabActions(session),
     ...useContext(FeaturesContext).flatMap(({ newSessionTabs }) => newSessionTabs?.(session) ?? []),
-    ...(project ? [runScriptAction(project)] : []),
+    ...(project ? [runScriptAction(session, project)] : []),
   ];
   // In the diff its keys land the session.
   const review = open?.id === DIFF_TAB ? [] : [reviewAction(session)];

@@ -52,21 +52,25 @@ export const tabActions = (session: Session): Action[] => [
   },
 ];
 
-/** One script runs in the whole application, in the project's own folder. */
-export function runScriptAction({ id, name, run_script }: ListedProject): Action {
+/** Shows the session's work at work. One script runs in the whole application. */
+export function runScriptAction(session: Session, { id, name, run_script }: ListedProject): Action {
   return {
     id: 'session.runScript',
-    label: `Run ${name}`,
+    label: isInCheckout(session)
+      ? `Run ${name} as it is in its own folder`
+      : `Run ${name} with this session's work`,
     icon: Play,
     disabledBecause: () =>
       run_script?.trim() ? undefined : 'It has no run script yet. Settings have a place for it.',
     run: () =>
       attempt(async () => {
-        const { sessionId, id: tab } = await requests.projects.runScript(id);
+        const { sessionId, id: tab } = await requests.projects.runScript(id, session.id);
         goTo({ view: 'session', item: sessionId, tab });
       }),
   };
 }
+
+const isInCheckout = ({ isMainRepo, inPlace }: Session): boolean => isMainRepo || inPlace;
 
 const openNew = ({ id: item }: Session, open: () => Promise<ToolPanel>) =>
   attempt(async () => goTo({ view: 'session', item, tab: (await open()).id }));

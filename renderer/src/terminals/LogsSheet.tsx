@@ -65,7 +65,7 @@ export function LogsSheet({ session, panel }: { session: Session; panel: ToolPan
             <Button
               isSmall
               icon={Play}
-              onClick={() => void attempt(() => projects.runScript(session.projectId))}
+              onClick={() => void attempt(() => projects.runScript(session.projectId, session.id))}
             >
               Run again
             </Button>

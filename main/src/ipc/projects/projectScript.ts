@@ -17,16 +17,20 @@ export interface ProjectScriptDeps {
   logger: LoggerLike;
 }
 
-/** Runs in the project's own checkout, and prints in a tab of the session there. */
+/** Runs what a session has made or, without one, the project's own checkout. Prints in a tab of the session there. */
 export async function startProjectScript(
   { sessionManager, logsManager }: ProjectScriptDeps,
   { id, path, run_script }: Project,
+  wantedSessionId?: string,
 ): Promise<RequestEnvelope<ToolPanel>> {
   const command = run_script?.trim();
   if (!command) return refuse('This project has no run script');
-  const { id: sessionId } = await openMainRepoSession(sessionManager, id);
+  const wanted = wantedSessionId === undefined ? undefined : sessionManager.getDbSession(wantedSessionId);
+  if (wantedSessionId !== undefined && wanted?.project_id !== id) return refuse('Session not found');
+  const sessionId = wanted?.id ?? (await openMainRepoSession(sessionManager, id)).id;
+  const cwd = wanted?.worktree_path ?? path;
   const owner = { type: 'project', id } as const;
-  return { success: true, data: await logsManager.startScript({ sessionId, command, cwd: path, owner }) };
+  return { success: true, data: await logsManager.startScript({ sessionId, command, cwd, owner }) };
 }
 
 /** With a project given, the script of another one goes on. */
