@@ -52,6 +52,14 @@ export interface FastModeStateNotice {
   requestedFast: boolean;
 }
 
+/** The latest place of a chat where some words were said. */
+export interface ChatMention {
+  sessionId: string;
+  panelId: string;
+  /** The words with what stands around them. */
+  excerpt: string;
+}
+
 /** A message of a chat, with its place in the whole of it. */
 export interface TranscriptEntry extends UnifiedMessage {
   /** How many pieces of the agent's output stood before it. */

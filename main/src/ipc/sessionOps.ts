@@ -1,3 +1,5 @@
+import { setImmediate } from 'node:timers/promises';
+import type { ChatMention } from '../../../shared/types/conversation';
 import { isPermissionMode } from '../../../shared/types/permissionMode';
 import type { RequestEnvelope } from '../../../shared/types/requestEnvelope';
 import type { LoggerLike } from '../../../shared/types/seams';
@@ -9,7 +11,7 @@ import type { SessionSummaryScheduler } from '../orchestrator/sessionSummary';
 import { listQuickSessions } from '../orchestrator/sessions/quickSessionBoard';
 import { updateSessionAgentPermissionMode } from '../orchestrator/sessions/sessionPermissionMode';
 import type { ArchiveProgressManager } from '../services/archiveProgressManager';
-import { findInTranscript, readTranscript } from '../services/chats/transcript';
+import { findInTranscript, findLatestMention, readTranscript } from '../services/chats/transcript';
 import type { ConfigManager } from '../services/configManager';
 import type { GitDiffManager } from '../services/gitDiffManager';
 import type { SessionManager } from '../services/sessionManager';
@@ -135,6 +137,12 @@ export function createSessionOps(deps: SessionOpsDeps): SessionOps {
         data: findInTranscript(databaseService.getDb(), panelId, words),
       })),
 
+    findMentions: ({ words }) =>
+      answering(logger, 'Failed to search the chats', async () => ({
+        success: true,
+        data: await findMentions(databaseService, words),
+      })),
+
     getBackgroundCommands: ({ sessionId }) =>
       answering(logger, 'Failed to list background commands', () => ({
         success: true,
@@ -233,4 +241,23 @@ async function readStatistics(deps: SessionOpsDeps, session: Session): Promise<S
       cacheCreation: chats.totalCacheCreationTokens + (runs?.cacheCreation ?? 0),
     },
   };
+}
+
+const SEARCHED_SESSIONS = 40;
+const MENTIONS_AT_MOST = 5;
+
+async function findMentions(db: DatabaseService, words: string): Promise<ChatMention[]> {
+  const latestFirst = db
+    .getAllSessions()
+    .sort((first, second) => second.updated_at.localeCompare(first.updated_at));
+  const mentions: ChatMention[] = [];
+  for (const { id: sessionId } of latestFirst.slice(0, SEARCHED_SESSIONS)) {
+    for (const { id: panelId } of db.getPanelsForSession(sessionId).filter(({ type }) => type === 'claude')) {
+      const excerpt = findLatestMention(db.getDb(), panelId, words);
+      if (excerpt) mentions.push({ sessionId, panelId, excerpt });
+    }
+    if (mentions.length >= MENTIONS_AT_MOST) break;
+    await setImmediate(); // agents and the page want something as well
+  }
+  return mentions;
 }

@@ -5,6 +5,7 @@ import { useActions } from '../actions/keyboard';
 import { Button } from '../components/basics/Button';
 import { Field } from '../components/basics/Field';
 import { mainProcess } from '../data/mainProcess';
+import { useValue, Value } from '../data/store';
 import type { Row, RowList } from './rows';
 import { transcriptOf } from './useTranscript';
 
@@ -15,9 +16,18 @@ interface FinderProps {
   onFound: () => void;
 }
 
+/** What somebody looked for elsewhere and wants to see in this chat. */
+export const soughtWords = new Value<{ panelId: string; words: string } | undefined>(undefined);
+
 /** Finds words in the whole conversation, however little of it has been read so far. */
 export function Finder(props: FinderProps) {
   const [isOpen, setOpen] = useState(false);
+  const sought = useValue(soughtWords);
+  const isSought = sought?.panelId === props.panelId;
+  const close = () => {
+    setOpen(false);
+    if (isSought) soughtWords.set(undefined);
+  };
   useActions([
     {
       id: 'chat.find',
@@ -27,11 +37,18 @@ export function Finder(props: FinderProps) {
       run: () => setOpen(true),
     },
   ]);
-  return isOpen && <OpenFinder {...props} onClose={() => setOpen(false)} />;
+  if (!isOpen && !isSought) return null;
+  const words = isSought ? sought.words : '';
+  return <OpenFinder key={words} {...props} soughtWords={words} onClose={close} />;
 }
 
-function OpenFinder({ panelId, rows, list, onFound, onClose }: FinderProps & { onClose: () => void }) {
-  const [words, setWords] = useState('');
+interface OpenFinderProps extends FinderProps {
+  soughtWords: string;
+  onClose: () => void;
+}
+
+function OpenFinder({ panelId, rows, list, onFound, soughtWords: sought, onClose }: OpenFinderProps) {
+  const [words, setWords] = useState(sought);
   const wanted = words.trim();
   const { data: places } = useQuery({
     queryKey: ['found', panelId, wanted],

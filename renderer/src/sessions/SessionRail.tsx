@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import type { Session } from '../../../shared/types/session';
 import { useActions } from '../actions/keyboard';
@@ -15,6 +15,7 @@ import { goTo, usePlace } from '../frame/journey';
 import { useCalm } from '../frame/useCalm';
 import { useCurrentProject } from '../projects/projects';
 import { useActivity } from './activity';
+import { askingSessions } from './findSessions';
 import { useGitStatus } from './gitStatus';
 import { groupSessions, isBusy, isCutOff, isUnread, keepPlaces, markOf, type RailGroups } from './railGroups';
 import { leavingSessions } from './sessionChanges';
@@ -119,6 +120,7 @@ const NUMBERED = 9;
 export function SessionKeys() {
   const { waiting, front } = useAsks();
   const { running, idle } = useRailGroups();
+  useEffect(() => askingSessions.set(new Set(waiting.flatMap(({ place }) => place.item ?? []))), [waiting]);
   const places = [
     ...firstOfEach(waiting, front)
       .slice(0, NAMED_IN_RAIL)

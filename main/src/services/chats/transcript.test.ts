@@ -3,7 +3,7 @@ import type { TranscriptEntry } from '../../../../shared/types/conversation';
 import { projectWithSession } from '../../../../test/builders';
 import { panelRegistry } from '../../../../test/builders/panelRegistry';
 import { SessionManager } from '../sessionManager';
-import { findInTranscript, readTranscript } from './transcript';
+import { findInTranscript, findLatestMention, readTranscript } from './transcript';
 
 async function chat() {
   const { db: service, panelManager, logger } = panelRegistry();
@@ -69,6 +69,9 @@ test('words are found where somebody said them', async () => {
   expect(findInTranscript(db, id, '"100% c')).toEqual([0]);
   expect(findInTranscript(db, id, 'heat.\nc')).toEqual([2]);
   expect(findInTranscript(db, id, 'assistant')).toEqual([]);
+  expect(findLatestMention(db, id, 'LIKES')).toBe('…is the heat. Cotton likes it cool.');
+  expect(findLatestMention(db, id, 'wool')).toBe('And wool?');
+  expect(findLatestMention(db, id, 'assistant')).toBeUndefined();
   const { entries } = readTranscript(db, id);
   expect(entries.map(({ position }) => position)).toEqual([0, 0, 2, 3]);
 });

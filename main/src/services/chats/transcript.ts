@@ -59,6 +59,30 @@ export function findInTranscript(db: DatabaseLike, panelId: string, words: strin
   return [...said, ...asked].sort((first, second) => first - second);
 }
 
+/** Answers the words with what stands around them where they were last said, if they were. */
+export function findLatestMention(db: DatabaseLike, panelId: string, words: string): string | undefined {
+  const said = findAgentMessages(db, panelId, words, LOOKED_AT_FOR_MENTION)
+    .map(({ position, data }) => ({ position, text: spokenText(parsedJson(data))?.text ?? '' }))
+    .find(({ text }) => excerptAround(text, words));
+  const asked = findPanelPromptMarkers(db, panelId, words).at(-1);
+  const isAskedLater = asked && asked.output_index > (said?.position ?? -1);
+  return excerptAround(isAskedLater ? asked.prompt_text : (said?.text ?? ''), words);
+}
+
+/** Some messages hold the words only in what they hand to a tool. */
+const LOOKED_AT_FOR_MENTION = 20;
+const EXCERPT_BEFORE = 20;
+const EXCERPT_AFTER = 80;
+
+function excerptAround(text: string, words: string): string | undefined {
+  const at = text.toLowerCase().indexOf(words.toLowerCase());
+  if (at < 0) return undefined;
+  const start = at > EXCERPT_BEFORE ? text.lastIndexOf(' ', at - EXCERPT_BEFORE) + 1 : 0;
+  const end = at + words.length + EXCERPT_AFTER;
+  const excerpt = text.slice(start, end).replace(/\s+/g, ' ').trim();
+  return `${start > 0 ? '…' : ''}${excerpt}${end < text.length ? '…' : ''}`;
+}
+
 function pageStart(turnStart: number | null, end: number): number {
   return Math.max(turnStart ?? 0, end - LONGEST_PAGE, 0);
 }

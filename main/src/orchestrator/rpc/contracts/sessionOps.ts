@@ -1,5 +1,5 @@
 import type { ArchiveProgress } from '../../../../../shared/types/archiveProgress';
-import type { TranscriptPage } from '../../../../../shared/types/conversation';
+import type { ChatMention, TranscriptPage } from '../../../../../shared/types/conversation';
 import type { DisplayOrder } from '../../../../../shared/types/project';
 import type { RequestEnvelope } from '../../../../../shared/types/requestEnvelope';
 import type { Session } from '../../../../../shared/types/session';
@@ -26,6 +26,8 @@ export interface SessionOps {
   getTranscript(request: { panelId: string; before?: number }): Answer<TranscriptPage>;
   /** The places of the chat where these words were said, oldest first. */
   findInTranscript(request: { panelId: string; words: string }): Answer<number[]>;
+  /** In which of the latest chats these words were said. */
+  findMentions(request: { words: string }): Answer<ChatMention[]>;
   /** What its agents have left running, such as a server. */
   getBackgroundCommands(request: OfSession): Answer<string[]>;
   getArchiveProgress(): Answer<ArchiveProgress>;

@@ -26,6 +26,9 @@ export const sessionsRouter = router({
   findInTranscript: procedure
     .input(z.object({ panelId: z.string(), words: z.string().trim().min(1) }))
     .query(({ ctx, input }) => ctx.sessions.findInTranscript(input)),
+  findMentions: procedure
+    .input(z.object({ words: z.string().trim().min(1) }))
+    .query(({ ctx, input }) => ctx.sessions.findMentions(input)),
   getBackgroundCommands: ofSession.query(({ ctx, input }) => ctx.sessions.getBackgroundCommands(input)),
   getArchiveProgress: procedure.query(({ ctx }) => ctx.sessions.getArchiveProgress()),
   markViewed: ofSession.mutation(({ ctx, input }) => ctx.sessions.markViewed(input)),
