@@ -169,6 +169,7 @@ export type TaskChangeErrorCode =
   | 'active_runs'
   | 'invalid_executor'
   | 'invalid_file'
+  | 'empty_title'
   | 'experiment_sandboxed'
   | 'experiment_sweep_failed'
   | 'remote_only'

@@ -79,6 +79,7 @@ test('an update writes what differs, once, and tells everybody', async () => {
   const change = { actor: 'user', taskId: task, fields: { title: 'Renamed', body: 'new body' } };
   expect(await apply(change)).toMatchObject({ taskId: task, event: { seq: 2 } });
   expect(await apply(change)).toEqual({ taskId: task });
+  await expect(apply({ ...change, fields: { title: ' ' } })).rejects.toMatchObject({ code: 'empty_title' });
 
   const item = board.item(task);
   expect(item).toMatchObject({ title: 'Renamed', body: 'new body', version: 2 });

@@ -17,6 +17,7 @@ const SENTENCES: Record<RefusalReason, string | null> = {
   active_runs: 'An agent works on it. Stop that first.',
   invalid_executor: 'Only a task can be given to somebody.',
   invalid_file: 'One of its files lies outside the project.',
+  empty_title: 'It needs a title.',
   experiment_sandboxed: 'It belongs to an experiment that is not decided yet.',
   experiment_sweep_failed: 'Not everything of the experiment could be cleared away.',
   remote_only: 'Only another of your computers may do that.',

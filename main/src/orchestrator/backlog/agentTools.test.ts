@@ -80,6 +80,29 @@ test('a long body arrives in pieces', async () => {
   expect(read).toBe(body);
 });
 
+test('a task with much around its text still fits into one answer', async () => {
+  const runId = insertRun(board.db);
+  const files = Array.from({ length: 300 }, (_, index) => ({ path: `src/pages/${index}.ts` }));
+  const task = { task_type: 'task', title: 'Page', summary: 'word '.repeat(2000), files };
+  const { task_id } = await call(runId, 'create_task', { ...task, body: 'Begin here. '.repeat(1000) });
+  const answer = await call(runId, 'get_task', { task_id });
+  expect(JSON.stringify(answer).length).toBeLessThan(10_000);
+  expect(answer.files).toContainEqual(expect.stringMatching(/^and \d+ more$/));
+  expect(answer.body).toContain('Begin here.');
+});
+
+test.each([
+  ['invalid_dependency', { task_type: 'epic', title: 'Search', depends_on: ['TASK-001'] }],
+  ['invalid_file', { task_type: 'idea', title: 'Search', files: [{ path: 'src/page.ts' }] }],
+])('what only a task has is refused elsewhere: %s', async (code, entity) => {
+  await board.add('task');
+  const runId = insertRun(board.db);
+  await expect(call(runId, 'create_task', entity)).rejects.toThrow(`${code}: `);
+  const { depends_on, files, ...rest } = entity as Record<string, unknown>;
+  const { task_id } = await call(runId, 'create_task', rest);
+  await expect(call(runId, 'update_task', { task_id, depends_on, files })).rejects.toThrow(`${code}: `);
+});
+
 test('an agent reaches neither another project nor the other arm of its experiment', async () => {
   const arm = (experiment_arm: string) => insertRun(board.db, { experiment_id: 'exp', experiment_arm });
   const [a, b] = [arm('A'), arm('B')];

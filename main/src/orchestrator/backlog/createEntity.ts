@@ -4,7 +4,7 @@ import type { DatabaseLike } from '../../../../shared/types/seams';
 import { withoutAbsent } from '../../../../shared/utils/withoutAbsent';
 import { appendEntityEvent, type FieldChange } from '../entityEvents';
 import type { CreateEntity, WrittenChange } from './changes';
-import { contentColumns } from './content';
+import { contentColumns, refuseBlankTitle, refuseOfOthers } from './content';
 import { addBlockingEdge, requireTask } from './dependencies';
 import { type EntityRow, insertEntityRow } from './entityTable';
 import { experimentTagOfRun, guardSandbox } from './experimentSandbox';
@@ -30,7 +30,9 @@ export function createEntity(
 ): WrittenChange {
   const { entityType: type, actor, remote } = change;
   const runId = change.runId ?? null;
+  refuseOfOthers(type, change);
   const content = contentColumns(type, { ...withoutAbsent(change.fields ?? {}), ...withoutAbsent(change) });
+  refuseBlankTitle(content.title, actor);
   const lineage = lineageOf(db, projectId, change);
   const place = placeOf(db, projectId, change);
   const files = normalizedTaskFiles(change.files ?? []);

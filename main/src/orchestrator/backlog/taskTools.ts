@@ -145,19 +145,24 @@ export function getTask(
 ) {
   const item = selectTaskById(db, requireId(db, task_id, caller))!;
   const notes = openConflictNotes(db, item.id);
+  const share = caller.maxAnswer / 6;
+  const beginningOf = <Item>(items: readonly Item[] = []) => {
+    const { page, next } = pageOf(items, 0, share);
+    return next === undefined ? page : [...page, `and ${items.length - next} more`];
+  };
   const told = {
     ...shortRow(item, stageLabels(db, caller.projectId)),
-    summary: item.summary,
+    summary: item.summary && sliceOf(item.summary, 0, share).slice,
     category: item.category,
     scope: item.scope ?? undefined,
     version: item.version,
     executor: item.type === 'task' ? item.executor : undefined,
-    depends_on: item.blockedBy,
-    files: item.type === 'task' ? selectTaskFiles(db, item.id) : undefined,
-    notes: notes.length > 0 ? notes : undefined,
+    depends_on: beginningOf(item.blockedBy),
+    files: item.type === 'task' ? beginningOf(selectTaskFiles(db, item.id)) : undefined,
+    notes: notes.length > 0 ? beginningOf(notes) : undefined,
   };
   const room = caller.maxAnswer - JSON.stringify(told).length;
-  const { slice: body, next } = sliceOf(item.body ?? '', offset, Math.max(room, caller.maxAnswer / 4));
+  const { slice: body, next } = sliceOf(item.body ?? '', offset, room);
   return { ...told, body, next };
 }
 

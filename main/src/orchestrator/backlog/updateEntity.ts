@@ -9,7 +9,7 @@ import {
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { appendEntityEvent, type FieldChange } from '../entityEvents';
 import type { UpdateEntity, WrittenChange } from './changes';
-import { contentColumns } from './content';
+import { contentColumns, refuseBlankTitle, refuseOfOthers } from './content';
 import {
   addBlockingEdge,
   replaceDependencies,
@@ -41,6 +41,8 @@ export function updateEntity(
     throw new TaskChangeError('concurrency', `${type} ${taskId} ${versions}`);
   }
   guardSandbox(db, runId, type, row);
+  refuseOfOthers(type, change);
+  refuseBlankTitle(change.fields?.title, actor);
 
   const wanted: Partial<EntityRow> = {
     ...contentColumns(type, change.fields ?? {}),
@@ -174,14 +176,9 @@ function writeFiles(db: DatabaseLike, { taskId, files }: UpdateEntity): FieldCha
 function addDependencies(
   db: DatabaseLike,
   projectId: number,
-  { type, row }: StoredEntity,
+  { row }: StoredEntity,
   { dependsOn = [], runId = null }: UpdateEntity,
 ): FieldChange[] {
-  if (dependsOn.length > 0 && type !== 'task')
-    throw new TaskChangeError(
-      'invalid_dependency',
-      `only tasks wait for others, and ${row.id} is an ${type}`,
-    );
   return dependsOn.flatMap((identifier) => {
     const prerequisite = requireTask(db, projectId, identifier);
     guardSandbox(db, runId, 'task', prerequisite);

@@ -236,8 +236,8 @@ function runsOf(db: DatabaseLike, { kind, runId }: RunCaller): string[] {
 }
 
 /** What is empty is left out, and a body that would fill the answer is cut. */
-function forAgent(finding: RunFinding | ProjectFinding, maxAnswer: number): Record<string, unknown> {
-  const { id, runId, body, proposedTarget, suggestedFix, ...fields } = finding;
+function forAgent(finding: RunFinding & Partial<ProjectFinding>, maxAnswer: number): Record<string, unknown> {
+  const { id, runId, body, proposedTarget, suggestedFix, createdAt = null, ...fields } = finding;
   const longest = maxAnswer / 3;
   const shown = body && body.length > longest ? `${body.slice(0, longest)} [… cut]` : body;
   const told = {
@@ -247,6 +247,7 @@ function forAgent(finding: RunFinding | ProjectFinding, maxAnswer: number): Reco
     body: shown,
     proposed_target: proposedTarget,
     suggested_fix: suggestedFix,
+    created_at: createdAt,
   };
   return Object.fromEntries(Object.entries(told).filter(([, value]) => value !== null));
 }

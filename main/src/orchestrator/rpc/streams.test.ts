@@ -26,14 +26,16 @@ test('a subscriber gets every event from its first pull on, and leaves no listen
   expect(await collect(eventToAsyncIterable(emitter, 'changed', abort.signal))).toEqual([]);
 });
 
-test('a consumer that stops early removes its listener', async () => {
+test('each consumer gets all events, and one that stops early removes its own listener only', async () => {
   const emitter = new EventEmitter();
-  const stream = eventToAsyncIterable<number>(emitter, 'changed', new AbortController().signal);
-  const first = stream.next();
+  const events = eventToAsyncIterable<number>(emitter, 'changed', new AbortController().signal);
+  const [one, other] = [events[Symbol.asyncIterator](), events[Symbol.asyncIterator]()];
+  const first = [one.next(), other.next()];
   emitter.emit('changed', 1);
-  expect((await first).value).toBe(1);
-  await stream.return();
-  expect(emitter.listenerCount('changed')).toBe(0);
+  expect(await Promise.all(first)).toMatchObject([{ value: 1 }, { value: 1 }]);
+  await one.return();
+  expect(emitter.listenerCount('changed')).toBe(1);
+  await other.return();
 });
 
 /** A source that a test feeds by hand. */

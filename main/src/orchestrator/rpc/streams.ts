@@ -4,10 +4,18 @@ import type { EventEmitter } from 'node:events';
 export const NEVER_ABORTED = new AbortController().signal;
 
 /**
- * The payloads that an emitter emits under one name, from the first pull on. None is lost or doubled while the
- * consumer is busy, and no listener outlives the iteration.
+ * The payloads that an emitter emits under one name. Each iteration gets all of them from its first pull on, none lost
+ * or doubled while the consumer is busy, and no listener outlives it.
  */
-export async function* eventToAsyncIterable<Payload>(
+export function eventToAsyncIterable<Payload>(
+  emitter: EventEmitter,
+  eventName: string,
+  signal: AbortSignal,
+): { [Symbol.asyncIterator]: () => AsyncGenerator<Payload, void, undefined> } {
+  return { [Symbol.asyncIterator]: () => follow(emitter, eventName, signal) };
+}
+
+async function* follow<Payload>(
   emitter: EventEmitter,
   eventName: string,
   signal: AbortSignal,

@@ -14,6 +14,7 @@ export const taskChangeCodes = codeTable(TaskChangeError, {
   active_runs: 'CONFLICT',
   invalid_executor: 'BAD_REQUEST',
   invalid_file: 'BAD_REQUEST',
+  empty_title: 'BAD_REQUEST',
   experiment_sandboxed: 'CONFLICT',
   experiment_sweep_failed: 'INTERNAL_SERVER_ERROR',
   remote_only: 'FORBIDDEN',

@@ -8,7 +8,8 @@ export const gitStatusRouter = router({
   /** How every session's worktree stands, and then each change of that. */
   onChanged: protectedProcedure.subscription(async function* ({ ctx, signal = NEVER_ABORTED }) {
     const loadGitStatuses = requireField(ctx, 'loadGitStatuses');
-    const changes = eventToAsyncIterable<SessionGitStatus>(gitStatusEvents, 'changed', signal);
+    const events = eventToAsyncIterable<SessionGitStatus>(gitStatusEvents, 'changed', signal);
+    const changes = events[Symbol.asyncIterator]();
     const first = changes.next(); // listens from here on, so that nothing is missed in between
     yield* loadGitStatuses();
     const { value, done } = await first;

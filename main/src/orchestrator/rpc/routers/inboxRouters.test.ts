@@ -206,11 +206,12 @@ test('the page answers a question and hears of the next one', async () => {
     signal,
   } as const;
   const call = { ...opts, router: questionsRouter, getRawInput: async () => undefined, batchIndex: 0 };
-  const created = (await callTRPCProcedure(call)) as AsyncGenerator;
+  const events = (await callTRPCProcedure(call)) as AsyncIterable<unknown>;
+  const created = events[Symbol.asyncIterator]();
   const next = created.next();
   const event = { question: open };
   await eventually(() => questionEvents.listenerCount('created')).toBe(1);
   questionEvents.emit('created', event);
   expect((await next).value).toEqual(event);
-  await created.return(undefined);
+  await created.return?.();
 });
