@@ -12,7 +12,6 @@ import { registerStepTool } from '../orchestrator/runs/agentTools';
 import type { RunStreamPublisher } from '../orchestrator/runs/runEventBridge';
 import { redrive } from '../orchestrator/runs/runQueueDiscipline';
 import { buildStepTransitionEvent, resolveRunLevelStepId } from '../orchestrator/runs/stepTransitionBridge';
-import { onRunTerminal } from '../orchestrator/runs/transitions';
 import { resolveRunFrozenSpec } from '../orchestrator/specHash';
 import { SprintLaneStore } from '../orchestrator/sprintLaneStore';
 import { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
@@ -63,11 +62,6 @@ export function composeRuns(services: AppServices): BootHooks {
     board,
     excludeFromGit: (path, lines) => ensureGitExcludeEntries(path, lines, { logger, label: 'RunLauncher' }),
   });
-  const stopListening = onRunTerminal(async (runId) => {
-    const run = workflowRegistry.getRunById(runId);
-    if (run?.task_id) await board.recomputeTaskExecutionStage(run.task_id);
-    if (run?.batch_id) await board.recomputeTasksForBatch(run.batch_id);
-  });
   const orchestrator = new Orchestrator({
     ...{ db, logger, runQueues },
     claudeManager: {
@@ -84,7 +78,6 @@ export function composeRuns(services: AppServices): BootHooks {
     recover: { runs: () => recoverRuns(db, { runExecutor, runQueues, logger }) },
     pause: () => runExecutor.pause(),
     settle: () => orchestrator.stop(),
-    stop: stopListening,
   };
 }
 

@@ -253,7 +253,7 @@ test('landed work is one commit on main, and everybody hears of it', async () =>
   const git = await sessionGit();
   const { ops, sessionId, edit, commit, repository, databaseService, endLiveSession, events, write } = git;
   const db = databaseService.getDb();
-  const runId = insertRun(db, { session_id: sessionId, outcome: 'canceled' });
+  const runId = insertRun(db, { session_id: sessionId, status: 'awaiting_review', outcome: 'canceled' });
   write("chat_run_id = 'gate'");
   for (const file of ['a.txt', 'b.txt']) {
     edit(file, file);
