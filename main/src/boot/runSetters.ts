@@ -1,11 +1,23 @@
+import { isAgentProviderAllowed, RUNTIMES_OF } from '../../../shared/agents';
+import { managerOfLane } from '../ipc/chat/laneManagers';
 import type { AppServices } from '../ipc/services';
+import { listRunAgentTargets } from '../orchestrator/agents/runAgents';
 import { ApprovalRouter } from '../orchestrator/approvalRouter';
 import { makeDatabaseLike } from '../orchestrator/databaseLike';
 import { GateSideEffects } from '../orchestrator/gateSideEffects';
+import {
+  findPendingSystemicPause,
+  resolveSystemicPauseItem,
+} from '../orchestrator/gates/systemicPauseGateWiring';
 import { IdeaComponentRouter } from '../orchestrator/ideaComponents';
 import { setFinalGateHandover } from '../orchestrator/rpc/routers/monitor';
 import { setReviewItemsDeps } from '../orchestrator/rpc/routers/reviewItems';
-import { setRunCloseoutDeps, setRunControlDeps, setStartRunDeps } from '../orchestrator/rpc/routers/runs';
+import {
+  setAgentTargetDeps,
+  setRunCloseoutDeps,
+  setRunControlDeps,
+  setStartRunDeps,
+} from '../orchestrator/rpc/routers/runs';
 import { createFinalGateHandover } from '../orchestrator/runControl/finalGateHandover';
 import { checkAgentTools } from './agentToolsComposition';
 import { isExecuting } from './runComposition';
@@ -29,11 +41,24 @@ export function connectRunRouters(services: AppServices): void {
     reapRunArtifacts: (projectId, runId) => services.reapRunArtifacts?.(projectId, runId),
     logger: services.logger,
   });
+  const db = makeDatabaseLike(databaseService);
+  setAgentTargetDeps({
+    db,
+    logger,
+    isProviderEnabled: isAgentProviderAllowed,
+    async isProviderReady(provider) {
+      const manager = managerOfLane(services, RUNTIMES_OF[provider].sdk);
+      return (await manager?.getCachedAvailability())?.available ?? false;
+    },
+    listRunAgentTargets: (runId) => listRunAgentTargets(db, runId, logger),
+    findPendingPause: findPendingSystemicPause,
+    resolveItem: resolveSystemicPauseItem,
+  });
   setFinalGateHandover(
     runExecutor &&
       runControl &&
       createFinalGateHandover({
-        db: makeDatabaseLike(databaseService),
+        db,
         getInjectEvent: (runId) => runExecutor.ensureProgInjectEvent(runId),
         handover: (runId, text, context) => runControl.handOver(runId, text, context),
         logger,

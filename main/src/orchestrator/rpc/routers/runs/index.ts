@@ -6,9 +6,11 @@
  *   turns.ts          what the agents of their steps said
  *   control.ts        speaks to them, cancels and pauses them, and begins them anew
  *   closeOut.ts       ends those that have a worktree of their own
+ *   agentTargets.ts   sends their agents elsewhere after a limit
  *   terminalRelay.ts  types into the terminals of agents
  */
 import { router } from '../../procedures';
+import { agentTargetProcedures } from './agentTargets';
 import { closeOutProcedures } from './closeOut';
 import { controlProcedures } from './control';
 import { queryProcedures } from './queries';
@@ -17,6 +19,7 @@ import { subscriptionProcedures } from './subscriptions';
 import { terminalRelay } from './terminalRelay';
 import { turnProcedures } from './turns';
 
+export { setAgentTargetDeps } from './agentTargets';
 export { setRunCloseoutDeps } from './closeOut';
 export { type RunControl, setRunControlDeps } from './control';
 export { type StartRunDeps, setStartRunDeps } from './start';
@@ -28,6 +31,7 @@ export const runsRouter = router({
   ...subscriptionProcedures,
   ...turnProcedures,
   ...controlProcedures,
+  ...agentTargetProcedures,
   ...closeOutProcedures,
   ...terminalRelay,
 });
