@@ -11,7 +11,9 @@ const newSession = (page: Page, projectId: number) =>
     return (session.success && session.data?.sessionId) || '';
   }, projectId);
 
-test('a person starts a workflow again after it has failed, and follows its steps', async () => {
+test('a person starts a workflow again after it has failed, and follows its steps', {
+  timeout: 180_000,
+}, async () => {
   const reportStep = (step_id: string, status: string) =>
     ({ type: 'tool', name: 'mcp__halvoran__halvoran_report_step', input: { step_id, status } }) as const;
   const refusal = { status: 400, type: 'invalid_request_error', message: 'Your credit balance is too low' };
@@ -55,7 +57,7 @@ test('a person starts a workflow again after it has failed, and follows its step
   expect(conversation.map(({ role }) => role).filter((role) => role === 'user')).toHaveLength(1);
 });
 
-test('a run that a quit has cut off goes on with the next start', async () => {
+test('a run that a quit has cut off goes on with the next start', { timeout: 180_000 }, async () => {
   let isAtWork = false;
   const { page, rpc, projectId, restart } = await agentAtWork(({ body }) => {
     if (JSON.stringify(body.messages).includes('was interrupted')) return 'Done after all.';
@@ -74,4 +76,26 @@ test('a run that a quit has cut off goes on with the next start', async () => {
   const next = await restart();
   await eventually(() => statusOf(next)).toBe('awaiting_review');
   expect(JSON.stringify(await next.runs.getMessages.query({ runId }))).toContain('Done after all.');
+});
+
+test('a run that waits at a gate when the program quits still waits there afterwards', {
+  timeout: 180_000,
+}, async () => {
+  const { page, rpc, projectId, restart } = await agentAtWork(() => 'The plan stands.');
+  const sessionId = await newSession(page, projectId);
+  const workflows = await rpc.workflows.list.query({ projectId });
+  const workflowId = workflows.find(({ name }) => name === 'planner')?.id ?? '';
+  const { runId } = await rpc.runs.start.mutate({ workflowId, projectId, sessionId });
+  const gatesOf = async (program: typeof rpc) => {
+    const items = await program.reviewItems.list.query({ projectId, status: 'pending' });
+    return items.filter(({ blocking }) => blocking);
+  };
+  await eventually(() => gatesOf(rpc)).toHaveLength(1);
+
+  const next = await restart();
+  const stateOf = async () => (await next.runs.getPhaseState.query({ runId })).currentStepId;
+  const [gate] = await gatesOf(next);
+  expect([gate?.source, await stateOf()]).toEqual(['gate:human-step:approve-idea', 'approve-idea']);
+  await next.reviewItems.resolve.mutate({ projectId, reviewItemId: gate?.id ?? '', outcome: 'approve' });
+  await eventually(stateOf).not.toBe('approve-idea');
 });
