@@ -51,6 +51,11 @@ export function followWorktrees(services: AppServices): BootHooks {
     const resolvedBase = await resolveGitRefToSha(worktreePath, comparisonRef ?? baseRef);
     return readWorktreeDiff(gitDiffManager, worktreePath, resolvedBase);
   };
+  rpcContext.gitDiffOfTask = async (worktreePath, baseRef, taskRef) => {
+    const { diff, stats, changedFiles } = await gitDiffManager.getDiffOfTask(worktreePath, baseRef, taskRef);
+    const worktree = { entries: [], groups: [], committedUnavailable: false };
+    return { diff, stats, changedFiles, resolvedBase: baseRef, worktree };
+  };
 
   return {
     afterFirstPaint() {

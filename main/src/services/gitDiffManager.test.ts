@@ -262,6 +262,23 @@ test('a worktree that cannot be read is an error and not one without changes', a
   await expect(diffs.getDiffGroups(gone, null)).rejects.toThrow('Command failed');
 });
 
+test('the work on one task is what the commits say that name it', async () => {
+  const project = await gitProject();
+  const base = await project.git(['rev-parse', 'HEAD']);
+  for (const [file, message] of [
+    ['a.txt', 'TASK-1: begin'],
+    ['b.txt', 'TASK-10: something else'],
+    ['c.txt', 'Finish the login\n\nPart of TASK-1.'],
+  ] as const) {
+    project.write(file, 'one\n');
+    await project.commit(message);
+  }
+  const { diff, stats, changedFiles } = await diffs.getDiffOfTask(project.path, base, 'TASK-1');
+  expect(changedFiles).toEqual(['a.txt', 'c.txt']);
+  expect(stats).toEqual({ additions: 2, deletions: 0, filesChanged: 2 });
+  expect(diff).not.toContain('b.txt');
+});
+
 test("the history is the branch's own, newest first", async () => {
   const project = await gitProject();
   await project.git(['checkout', '--quiet', '-b', 'fix']);

@@ -59,6 +59,27 @@ export class GitDiffManager {
     }
   }
 
+  /** What those commits since `ref` changed whose message names the task, one after the other. */
+  async getDiffOfTask(worktreePath: string, ref: string, taskRef: string): Promise<GitDiffResult> {
+    const name = taskRef.replace(/[^\w-]/g, '.');
+    const hashes = await git.askGit(worktreePath, [
+      ...['log', '--format=%H', '--reverse', '--extended-regexp'],
+      `--grep=(^|[^[:alnum:]-])${name}($|[^[:alnum:]-])`, // TASK-1 is not TASK-10
+      ...[END_OF_OPTIONS, `${ref}..HEAD`],
+    ]);
+    const commits = await Promise.all(
+      hashes.split('\n').flatMap((hash) => (hash ? [this.getCommitDiff(worktreePath, hash)] : [])),
+    );
+    const stats = noChanges();
+    for (const commit of commits) {
+      stats.additions += commit.stats.additions;
+      stats.deletions += commit.stats.deletions;
+    }
+    const changedFiles = [...new Set(commits.flatMap((commit) => commit.changedFiles))];
+    stats.filesChanged = changedFiles.length;
+    return { diff: commits.map(({ diff }) => diff).join(''), stats, changedFiles };
+  }
+
   /** What the branch committed since it left the remote's main branch, or else the uncommitted changes. */
   async getCombinedDiff(worktreePath: string, mainBranch: string): Promise<GitDiffResult> {
     const origin = `origin/${mainBranch}`;

@@ -11,5 +11,7 @@ declare module '../context' {
     /** Answers with what is known of the live sessions. What is not yet follows on `gitStatusEvents`. */
     loadGitStatuses?: () => SessionGitStatus[];
     gitDiff?: (worktreePath: string, baseRef?: string, comparisonRef?: string) => Promise<WorktreeDiff>;
+    /** Of the commits that name the task in their message. */
+    gitDiffOfTask?: (worktreePath: string, baseRef: string, taskRef: string) => Promise<WorktreeDiff>;
   }
 }

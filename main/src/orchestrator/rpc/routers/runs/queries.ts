@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { DatabaseLike } from '../../../../../../shared/types/seams';
 import type { SprintLane } from '../../../../../../shared/types/sprintBatch';
 import { resolveRunEffectiveAgents } from '../../../agents/runAgents';
+import { selectTaskById } from '../../../backlogReadModel';
 import { selectRunPhaseState } from '../../../runs/phaseState';
 import { getStuckInspectionHandler, listRunsHandler, selectRunContextUsage } from '../../../runs/runListings';
 import { selectRunRawStreamEvents, selectRunUnifiedMessages } from '../../../runs/runRawEventsListing';
@@ -28,13 +29,15 @@ export const queryProcedures = {
     .input(z.strictObject({ projectId: z.int() }))
     .query(({ ctx, input }) => listRunsHandler(requireField(ctx, 'db'), input.projectId)),
   get: protectedProcedure.input(ofRun).query(({ ctx, input }) => requireRun(ctx, input.runId)),
-  /** What the run has changed in its worktree. Null as long as it has none. */
+  /** What the run, or its lane for one task, has changed in its worktree. Null as long as it has none. */
   diff: protectedProcedure
     .input(ofRun.extend({ comparisonRef: z.string().optional(), taskId: z.string().optional() }))
-    .query(({ ctx, input: { runId, comparisonRef } }) => {
-      requireField(ctx, 'db');
+    .query(({ ctx, input: { runId, comparisonRef, taskId } }) => {
+      const db = requireField(ctx, 'db');
       const gitDiff = requireField(ctx, 'gitDiff');
       const { worktree_path: path, base_sha: baseSha } = requireRun(ctx, runId);
+      const task = taskId ? selectTaskById(db, taskId) : null;
+      if (path && baseSha && task?.ref) return requireField(ctx, 'gitDiffOfTask')(path, baseSha, task.ref);
       return path ? gitDiff(path, baseSha ?? undefined, comparisonRef) : null;
     }),
   getPhaseState: protectedProcedure
