@@ -52,6 +52,12 @@ export interface FastModeStateNotice {
   requestedFast: boolean;
 }
 
+/** How long an agent waited for a person. Milliseconds since 1970. */
+export interface WaitForPerson {
+  since: number;
+  until: number;
+}
+
 /** The latest place of a chat where some words were said. */
 export interface ChatMention {
   sessionId: string;

@@ -32,12 +32,18 @@ export interface LineCounts {
   deletions: number;
 }
 
+/** Of one file. */
+export interface FileCounts extends LineCounts {
+  /** Set for a new file whose last row is only what follows its last line break. */
+  hasEmptyLastRow?: true;
+}
+
 /** The same file may be in several groups, with other numbers in each. */
 export interface DiffGroup extends LineCounts {
   scope: DiffScope;
   files: string[];
   /** By path. An untracked file that is not read has no entry. */
-  fileStats: Record<string, LineCounts>;
+  fileStats: Record<string, FileCounts>;
 }
 
 export interface DiffGroupsResult {

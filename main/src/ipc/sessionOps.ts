@@ -5,7 +5,10 @@ import type { RequestEnvelope } from '../../../shared/types/requestEnvelope';
 import type { LoggerLike } from '../../../shared/types/seams';
 import type { Session } from '../../../shared/types/session';
 import type { SessionStatistics, SessionTokens } from '../../../shared/types/sessionStatistics';
+import { parseTimestamp } from '../../../shared/utils/timestamps';
 import type { DatabaseService } from '../database';
+import { waitsForApproval } from '../orchestrator/inbox/approvalTable';
+import { waitsForAnswer } from '../orchestrator/inbox/questionTable';
 import type { SessionOps } from '../orchestrator/rpc/contracts/sessionOps';
 import type { SessionSummaryScheduler } from '../orchestrator/sessionSummary';
 import { listQuickSessions } from '../orchestrator/sessions/quickSessionBoard';
@@ -142,6 +145,18 @@ export function createSessionOps(deps: SessionOpsDeps): SessionOps {
         success: true,
         data: await findMentions(databaseService, words),
       })),
+
+    getWaits: ({ sessionId }) =>
+      answering(logger, 'Failed to read when the agents waited', () => {
+        const runId = databaseService.getSession(sessionId)?.chat_run_id;
+        const db = databaseService.getDb();
+        const waits = runId ? [...waitsForApproval(db, runId), ...waitsForAnswer(db, runId)] : [];
+        const timeOf = (stored: string) => parseTimestamp(stored).getTime();
+        return {
+          success: true,
+          data: waits.map(({ since, until }) => ({ since: timeOf(since), until: timeOf(until) })),
+        };
+      }),
 
     getBackgroundCommands: ({ sessionId }) =>
       answering(logger, 'Failed to list background commands', () => ({

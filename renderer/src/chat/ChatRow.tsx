@@ -1,4 +1,5 @@
 import { memo, type Ref } from 'react';
+import type { WaitForPerson } from '../../../shared/types/conversation';
 import { AskCard } from '../asks/AskCard';
 import { Mark } from '../components/basics/Mark';
 import { AgentTurn } from '../components/chat/AgentTurn';
@@ -23,6 +24,7 @@ interface ChatRowProps {
   /** It goes on once the person has answered. */
   isWaiting: boolean;
   lastOutputAt: number | undefined;
+  waits: readonly WaitForPerson[];
 }
 
 export const ChatRow = memo(function ChatRow({ row, index, measure, ...live }: ChatRowProps) {
@@ -54,7 +56,7 @@ function Content({ row, panelId, agent, ...live }: Omit<ChatRowProps, 'index' | 
   }
 }
 
-type ItemProps = { item: ChatItem } & Pick<ChatRowProps, 'isLive' | 'isWaiting' | 'lastOutputAt'>;
+type ItemProps = { item: ChatItem } & Pick<ChatRowProps, 'isLive' | 'isWaiting' | 'lastOutputAt' | 'waits'>;
 
 function Item({ item, ...live }: ItemProps) {
   switch (item.kind) {

@@ -33,6 +33,7 @@ import { estimatedHeight, rowsOf } from './rows';
 import { useAway } from './useAway';
 import { useLasts } from './useLasts';
 import { transcriptOf, useIsWriting, useTranscript } from './useTranscript';
+import { useWaits } from './useWaits';
 
 interface ConversationProps {
   session: Session;
@@ -72,6 +73,8 @@ function Rows({ session, panel, toEnd }: Omit<ConversationProps, 'children'>) {
   const isWriting = useIsWriting(panel.id);
   const { asks: allAsks, waiting, toRead } = useAsks();
   const isAsked = waiting.some(({ place }) => place.view === 'session' && place.item === session.id);
+  const openAsks = waiting.filter(({ place }) => place.item === session.id).length;
+  const waits = useWaits(session.id, openAsks);
   const showsNothing = !isWriting && !isAsked && (retry !== undefined || items.at(-1)?.kind !== 'work');
   const isQuiet = useLasts(isWorking && showsNothing, QUIET_MS);
   const away = useAway(session.id);
@@ -141,6 +144,7 @@ function Rows({ session, panel, toEnd }: Omit<ConversationProps, 'children'>) {
                 index={index}
                 measure={virtualizer.measureElement}
                 panelId={panel.id}
+                waits={waits}
                 agent={AGENT_PROVIDER_LABELS[session.agentProvider]}
                 isLive={isLive}
                 isWaiting={isLive && isAsked}

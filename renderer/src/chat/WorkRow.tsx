@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import type { WaitForPerson } from '../../../shared/types/conversation';
 import type { ToolCall } from '../../../shared/types/unifiedMessage';
 import { Counts } from '../components/basics/Counts';
 import { WorkLine, type WorkState } from '../components/chat/WorkLine';
@@ -8,6 +9,7 @@ import { deedOf } from './deeds';
 import type { WorkItem } from './foldTurn';
 import { type Retry, standstillInWords } from './retry';
 import { isOpenCall } from './transcript';
+import { workedMs } from './useWaits';
 import { type Piece, pastWork, presentWork, type WorkInWords } from './workInWords';
 
 interface WorkRowProps {
@@ -16,15 +18,16 @@ interface WorkRowProps {
   /** The agent cannot go on before the person has answered. */
   isWaiting: boolean;
   lastOutputAt: number | undefined;
+  waits: readonly WaitForPerson[];
 }
 
 /** What came of some tool calls or, for the newest ones, what the agent does right now. */
-export function WorkRow({ work, isLive, isWaiting, lastOutputAt }: WorkRowProps) {
+export function WorkRow({ work, isLive, isWaiting, lastOutputAt, waits }: WorkRowProps) {
   const { calls, thoughts, startedAt, endedAt } = work;
   const last = calls.at(-1);
   const state = isLive ? (isWaiting ? 'waiting' : 'running') : last?.status === 'error' ? 'failed' : 'done';
   const { pieces, lines } = inWords(calls, state);
-  const tookMs = (endedAt ?? startedAt) - startedAt;
+  const tookMs = workedMs(startedAt, endedAt ?? startedAt, waits);
   return (
     <WorkLine
       state={state}

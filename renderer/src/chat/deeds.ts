@@ -6,7 +6,7 @@ import { filesOfLinePatch } from './linePatch';
 
 /** What an agent did with one tool call, whatever the tool is called. */
 export type Deed =
-  | { kind: 'look'; files: readonly string[]; searchedFor?: string; page?: string }
+  | { kind: 'look'; files: readonly string[]; searchedFor?: string; page?: string; command?: string }
   | ({ kind: 'change'; files: readonly string[]; isNew: boolean } & LineCounts)
   | { kind: 'run'; command: string }
   | { kind: 'commit'; subject: string }
@@ -141,7 +141,7 @@ function commandDeed(whole: string): Deed {
     const [, heredoc, double, single] = MESSAGE.exec(command) ?? [];
     return { kind: 'commit', subject: (heredoc ?? double ?? single ?? '').trim() };
   }
-  return isLooking(command) ? { kind: 'look', files: [], searchedFor: command } : { kind: 'run', command };
+  return isLooking(command) ? { kind: 'look', files: [], command } : { kind: 'run', command };
 }
 
 const LOOKING =

@@ -96,7 +96,12 @@ export function useEnd(scroller: RefObject<HTMLElement | null>, isOpening: boole
       element.removeEventListener('scroll', look);
     };
   }, [scroller]);
-  return { isAt, go: () => setAt(true), leave: () => setAt(false) };
+  const leave = () => {
+    setAt(false);
+    // What is sought may stand there.
+    setTimeout(() => scroller.current && setAt(distanceToEnd(scroller.current) <= AT_END_PX), BY_HAND_MS);
+  };
+  return { isAt, go: () => setAt(true), leave };
 }
 
 /** Nearer to the end than this, the person reads along. */

@@ -30,7 +30,7 @@ const inText = (pieces: readonly Piece[]) =>
 test.each<[string, ToolCall[]]>([
   ['Read *sender.ts*', [read('/w/src/sender.ts'), read('/w/src/sender.ts')]],
   [
-    'Read 2 files, searched three times',
+    'Read 2 files, ran 2 commands, searched once',
     [read('a'), read('b'), run('git log'), run('ls | wc -l'), call('Grep', { pattern: 'x' })],
   ],
   ['Searched for *retry*', [call('Grep', { pattern: 'retry' })]],

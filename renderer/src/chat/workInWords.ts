@@ -53,11 +53,13 @@ const PAST: { [Kind in Deed['kind']]: (deeds: DeedOf<Kind>[], output: string) =>
   look: (deeds) => {
     const files = distinct(deeds.flatMap((deed) => deed.files));
     const searches = deeds.flatMap(({ searchedFor }) => searchedFor ?? []);
+    const commands = deeds.flatMap(({ command }) => command ?? []);
     const pages = distinct(deeds.flatMap(({ page }) => page ?? []));
     return sentence([
       files.length > 0 && [{ text: 'Read ' }, ...named(files, 1, 'files')],
       pages.length > 0 && [{ text: 'Opened ' }, ...named(pages, 1, 'pages')],
-      searches.length === 1 && files.length + pages.length === 0
+      commands.length > 0 && [{ text: 'Ran ' }, ...named(distinct(commands).map(shorten), 1, 'commands')],
+      searches.length === 1 && files.length + pages.length + commands.length === 0
         ? [{ text: 'Searched for ' }, { text: searches[0] ?? '', isName: true }]
         : searches.length > 0 && [{ text: `Searched ${times(searches.length)}` }],
     ]);
@@ -116,6 +118,7 @@ export function presentWork(call: ToolCall): Piece[] {
   const deed = deedOf(call);
   switch (deed.kind) {
     case 'look':
+      if (deed.command) return doing('Running', shorten(deed.command));
       return doing(
         deed.files[0] || deed.page ? 'Reading' : 'Searching for',
         deed.files[0] ?? deed.page ?? deed.searchedFor,

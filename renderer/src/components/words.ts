@@ -3,5 +3,13 @@ export const counted = (count: number, thing: string): string => `${count} ${thi
 
 export const capitalised = (words: string): string => words.charAt(0).toUpperCase() + words.slice(1);
 
+/** What a text in Markdown says, for where there is one line for it. */
+export const withoutMarkdown = (text: string): string =>
+  text
+    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/^\s*(?:#{1,6}|>|[-*+]|\d+\.)\s+/gm, '')
+    .replace(/(\*\*|__|~~|`+)(.+?)\1/g, '$2')
+    .replace(/(^|\s)([*_])(\S(?:.*?\S)?)\2(?=\W|$)/g, '$1$3');
+
 /** What a file or folder is called, on any system. */
 export const nameInPath = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path;

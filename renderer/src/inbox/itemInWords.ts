@@ -7,7 +7,7 @@ import {
 } from '../../../shared/types/reviews';
 import { isRecord } from '../../../shared/utils/isRecord';
 import type { MarkKind } from '../components/basics/Mark';
-import { nameInPath } from '../components/words';
+import { nameInPath, withoutMarkdown } from '../components/words';
 import type { AskOrigin } from './asks/origin';
 import { type ToolCallInWords, toolCallInWords } from './asks/toolCall';
 
@@ -20,7 +20,7 @@ export function toolCallOf({ kind, payload }: ReviewItem): ToolCallInWords | und
 
 // Gates of a workflow's steps are stored under their kind.
 export const titleOf = (item: ReviewItem): string =>
-  toolCallOf(item)?.question ?? item.title.replace(/^Human gate: /, '');
+  toolCallOf(item)?.question ?? withoutMarkdown(item.title.replace(/^Human gate: /, ''));
 
 export function markOf({ kind, status, blocking }: ReviewItem): { mark: MarkKind; label: string } {
   if (status === 'dismissed') return { mark: 'idle', label: 'Set aside' };
@@ -39,7 +39,7 @@ export function aboutOf(item: ReviewItem, { title, asker }: AskOrigin): string {
   return [location ? nameInPath(location.path) : title, finderOf(item, asker)].join(' · ');
 }
 
-const firstLineOf = (body: string | null): string => /[^\s#*>-].*/.exec(body ?? '')?.[0] ?? '';
+const firstLineOf = (body: string | null): string => /\S.*/.exec(withoutMarkdown(body ?? ''))?.[0] ?? '';
 
 /** Who noticed it: "code review". */
 export function finderOf({ source }: ReviewItem, asker: string): string {

@@ -39,7 +39,7 @@ const PERMISSIONS: Record<PermissionMode, PermissionInWords> = {
   },
   dontAsk: {
     label: "Don't ask",
-    about: 'Claude then does only what its own settings allow. Other agents do everything.',
+    about: 'Claude leaves out what its own settings do not allow. Other agents do everything.',
     asksAbout: 'Nothing',
   },
 };

@@ -46,6 +46,20 @@ export function pendingApprovalsOfRun(db: DatabaseLike, runId: string): PendingA
   return pendingOfRun(db).all(runId);
 }
 
+/** From when to when somebody was waited for. */
+export interface WaitRow {
+  since: string;
+  until: string;
+}
+
+const decidedOfRun = statement<[runId: string], WaitRow>(`
+  SELECT created_at AS since, decided_at AS until FROM approvals
+  WHERE run_id = ? AND decided_at IS NOT NULL ORDER BY created_at, id`);
+
+export function waitsForApproval(db: DatabaseLike, runId: string): WaitRow[] {
+  return decidedOfRun(db).all(runId);
+}
+
 const writeAwaited = statement<[awaited: 0 | 1, id: string]>('UPDATE approvals SET awaited = ? WHERE id = ?');
 
 export function setApprovalAwaited(db: DatabaseLike, id: string, isAwaited: boolean): void {

@@ -7,6 +7,7 @@ import {
   dismissReviewItemById,
   resolveReviewItemById,
 } from '../reviewItemListing';
+import type { WaitRow } from './approvalTable';
 
 export interface NewQuestion {
   id: string;
@@ -95,4 +96,12 @@ const pendingOfRun = statement<[runId: string], PendingQuestionRow>(`
 
 export function pendingQuestionsOfRun(db: DatabaseLike, runId: string): PendingQuestionRow[] {
   return pendingOfRun(db).all(runId);
+}
+
+const answeredOfRun = statement<[runId: string], WaitRow>(`
+  SELECT created_at AS since, answered_at AS until FROM questions
+  WHERE run_id = ? AND answered_at IS NOT NULL ORDER BY created_at, id`);
+
+export function waitsForAnswer(db: DatabaseLike, runId: string): WaitRow[] {
+  return answeredOfRun(db).all(runId);
 }

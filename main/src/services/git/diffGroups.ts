@@ -1,4 +1,4 @@
-import type { DiffGroup, DiffGroupsResult, DiffScope, LineCounts } from '../../../../shared/types/gitDiff';
+import type { DiffGroup, DiffGroupsResult, DiffScope, FileCounts } from '../../../../shared/types/gitDiff';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
 import { askAboutFiles, askGit } from './askGit';
 import { parseNumstatZ } from './gitDiffParsers';
@@ -46,11 +46,15 @@ async function trackedGroup(
 }
 
 async function untrackedGroup(worktreePath: string, files: string[]): Promise<DiffGroup> {
-  const fileStats = new Map<string, LineCounts>();
+  const fileStats = new Map<string, FileCounts>();
   let additions = 0;
   for await (const { file, content } of readUntrackedFiles(worktreePath, files)) {
     const rows = countRows(content);
-    fileStats.set(file, { additions: rows, deletions: 0 });
+    fileStats.set(file, {
+      additions: rows,
+      deletions: 0,
+      ...((content === '' || content.endsWith('\n')) && { hasEmptyLastRow: true }),
+    });
     additions += rows;
   }
   const scope = 'untracked';

@@ -34,7 +34,7 @@ let readings = 0;
 export function arrangeChanges({ resolvedBase: base, worktree }: CombinedDiff): Changes {
   const entries = worktree?.entries ?? [];
   const conflicted = new Set(entries.filter((entry) => entry.conflicted).map(({ path }) => path));
-  const groups = (worktree?.groups ?? []).map(({ scope, files, fileStats, additions, deletions }) => {
+  const groups = (worktree?.groups ?? []).map(({ scope, files, fileStats, deletions }) => {
     const nameOf = shortNames(files);
     const changes = files.map((path): Change => {
       const counts = fileStats[path];
@@ -44,11 +44,12 @@ export function arrangeChanges({ resolvedBase: base, worktree }: CombinedDiff): 
         path,
         name: nameOf(path),
         isConflicted: conflicted.has(path) && scope === 'unstaged',
-        additions: counts?.additions ?? 0,
+        additions: (counts?.additions ?? 0) - (counts?.hasEmptyLastRow ? 1 : 0),
         deletions: counts?.deletions ?? 0,
         setAside: whySetAside(path, counts),
       };
     });
+    const additions = changes.reduce((sum, change) => sum + change.additions, 0);
     return { scope, additions, deletions, changes };
   });
   const uncommitted = entries.map(({ path }) => path);

@@ -38,6 +38,7 @@ test('no branch can begin what an agent is told', () => {
 const READY: Standing = {
   agent: 'Claude',
   isAtWork: false,
+  isAsking: false,
   target: 'main',
   changes: { uncommitted: ['a'], conflicted: [] },
   commitCount: 0,

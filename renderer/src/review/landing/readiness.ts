@@ -9,6 +9,8 @@ import { listed } from './stops';
 export interface Standing {
   agent: string;
   isAtWork: boolean;
+  /** It goes on once the person has answered. */
+  isAsking: boolean;
   target: string;
   changes?: Pick<Changes, 'uncommitted' | 'conflicted'>;
   status?: Pick<GitStatus, 'behind'>;
@@ -29,6 +31,7 @@ export function checksBeforeLanding(standing: Standing): LandingCheck[] {
   const {
     agent,
     isAtWork,
+    isAsking,
     target,
     changes,
     status,
@@ -41,7 +44,10 @@ export function checksBeforeLanding(standing: Standing): LandingCheck[] {
   const { uncommitted = [], conflicted = [] } = changes ?? {};
   const behind = status?.behind ?? 0;
   const checks: (LandingCheck | false)[] = [
-    isAtWork && { mark: 'run', text: `${agent} is still at work` },
+    isAtWork &&
+      (isAsking
+        ? { mark: 'pause', text: `${agent} waits for your answer` }
+        : { mark: 'run', text: `${agent} is still at work` }),
     conflicted.length > 0 && { mark: 'block', text: `Conflicts to settle in ${listed(conflicted)}` },
     findings.length > 0 && {
       mark: 'block',
@@ -84,9 +90,10 @@ export function obstacleToLanding(
   message: string,
   needsMessage: boolean,
 ): string | undefined {
-  const { agent, isAtWork, target, changes, commitCount } = standing;
+  const { agent, isAtWork, isAsking, target, changes, commitCount } = standing;
   if (!changes || commitCount === undefined) return 'The branch is still being read.';
   // Git puts the branch on top of the target, and what an agent writes at that moment would be gone.
+  if (isAtWork && isAsking) return `${agent} waits for your answer. Give it, or stop the agent first.`;
   if (isAtWork) return `${agent} is still at work. Stop it first, or wait until it is done.`;
   if (changes.conflicted.length > 0) return 'Settle the conflicts first.';
   if (changes.uncommitted.length === 0 && commitCount === 0) return `There is nothing that ${target} lacks.`;

@@ -4,10 +4,12 @@ import type { ReviewItem } from '../../../../shared/types/reviews';
 import type { Session } from '../../../../shared/types/session';
 import type { DeliveryState } from '../../../../shared/types/sessionGit';
 import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
+import { useAsks } from '../../asks/useAsks';
 import { fromSubscription, mainProcess, queries } from '../../data/mainProcess';
 import { useLiveQuery } from '../../data/useLiveQuery';
 import { useGitStatus } from '../../sessions/gitStatus';
 import { hasAgentAtWork } from '../../sessions/railGroups';
+import { CHAT_TAB } from '../../sessions/useChats';
 import { landingTargetQuery, useChanges } from '../diff/changeQueries';
 import { unsentNotes } from '../diff/notes';
 import { useReview } from '../diff/reviews';
@@ -52,6 +54,7 @@ export function useStanding(
   return {
     agent: agentOf(session),
     isAtWork: hasAgentAtWork(session) || run?.status === 'starting' || run?.status === 'running',
+    isAsking: useAsks().waiting.some(({ place, tab }) => place.item === sessionId && tab === CHAT_TAB),
     waitingStep: run && stepThatWaits(run),
     hasUnstampedWork: branch?.delivery.hasUnstampedWork === true,
     target,

@@ -26,7 +26,16 @@ export function parseDiff(diff: string): ParsedFile[] {
       readProperty(file, line);
     }
   }
+  for (const file of files) if (file.contents === NOT_IN_GIT) dropEmptyLastRow(file);
   return files;
+}
+
+/** The name that we give what git has not stored yet. Its last row is what follows the last line break. */
+const NOT_IN_GIT = '0000000..0000000';
+
+function dropEmptyLastRow({ passages }: LinedFile): void {
+  const lines = passages.at(-1)?.lines ?? [];
+  if (lines.length > 1 && lines.at(-1)?.text === '') lines.pop();
 }
 
 /** The lines of a text; what follows the last line break is none. */

@@ -81,8 +81,8 @@ export const general: SettingsGroup = {
         }),
         toggle({
           id: 'veskMode',
-          name: 'Vesk mode',
-          about: "Offers Pi, and lets you give orders to OMP's fleet.",
+          name: "Vesk mode: the agent Pi, and OMP's fleet",
+          about: 'Offers Pi as one more agent, and lets you give orders to several OMP agents at once.',
           useHeld: member('veskMode', false),
         }),
         toggle({

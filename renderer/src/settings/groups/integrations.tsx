@@ -89,7 +89,7 @@ function LookAgain() {
 
 export const integrations: SettingsGroup = {
   id: 'integrations',
-  name: 'Integrations',
+  name: 'Agents and integrations',
   sections: [
     { title: 'Agents on this computer', Head: LookAgain, settings: AGENT_PROVIDERS.map(agentTool) },
     { title: 'New sessions start with', isBeside: true, settings: sessionStart },

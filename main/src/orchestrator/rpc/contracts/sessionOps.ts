@@ -1,5 +1,5 @@
 import type { ArchiveProgress } from '../../../../../shared/types/archiveProgress';
-import type { ChatMention, TranscriptPage } from '../../../../../shared/types/conversation';
+import type { ChatMention, TranscriptPage, WaitForPerson } from '../../../../../shared/types/conversation';
 import type { DisplayOrder } from '../../../../../shared/types/project';
 import type { RequestEnvelope } from '../../../../../shared/types/requestEnvelope';
 import type { Session } from '../../../../../shared/types/session';
@@ -28,6 +28,8 @@ export interface SessionOps {
   findInTranscript(request: { panelId: string; words: string }): Answer<number[]>;
   /** In which of the latest chats these words were said. */
   findMentions(request: { words: string }): Answer<ChatMention[]>;
+  /** When the agents of its chats waited for a person, and have got an answer. */
+  getWaits(request: OfSession): Answer<WaitForPerson[]>;
   /** What its agents have left running, such as a server. */
   getBackgroundCommands(request: OfSession): Answer<string[]>;
   getArchiveProgress(): Answer<ArchiveProgress>;

@@ -29,6 +29,7 @@ export const sessionsRouter = router({
   findMentions: procedure
     .input(z.object({ words: z.string().trim().min(1) }))
     .query(({ ctx, input }) => ctx.sessions.findMentions(input)),
+  getWaits: ofSession.query(({ ctx, input }) => ctx.sessions.getWaits(input)),
   getBackgroundCommands: ofSession.query(({ ctx, input }) => ctx.sessions.getBackgroundCommands(input)),
   getArchiveProgress: procedure.query(({ ctx }) => ctx.sessions.getArchiveProgress()),
   markViewed: ofSession.mutation(({ ctx, input }) => ctx.sessions.markViewed(input)),
