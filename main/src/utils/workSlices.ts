@@ -28,3 +28,18 @@ export class WorkSlices {
     }
   };
 }
+
+/**
+ * The same for a loop over messages. As long as the next one is there already, awaiting it lets nobody else have a
+ * turn.
+ */
+export class Breaths {
+  private nextAt = performance.now() + SLICE_MS;
+
+  /** To be awaited after each message. */
+  async take(): Promise<void> {
+    if (performance.now() < this.nextAt) return;
+    await new Promise((resolve) => setImmediate(resolve));
+    this.nextAt = performance.now() + SLICE_MS;
+  }
+}

@@ -7,6 +7,7 @@ import { QuestionRouter } from '../../../orchestrator/questionRouter';
 import { buildAssistantTextEvent } from '../../../orchestrator/syntheticEvents';
 import { errorMessage } from '../../../utils/errorMessage';
 import { endStrays } from '../../../utils/strayProcesses';
+import { Breaths } from '../../../utils/workSlices';
 import { displayAgentModelSelection } from '../agentModelContext';
 import type { CliManagerEvents, CliProcessEntry, CliSpawnOutcome } from '../cli/AbstractCliManager';
 import type { OptionsFingerprint } from '../cli/optionsFingerprint';
@@ -20,6 +21,7 @@ import {
   SESSION_ERROR_FALLBACK,
 } from './agentMessages';
 import { hasAgentAtWork, hasOnlyCommands, hasWorkUnderWay, noBackgroundTasks } from './backgroundTasks';
+import { FLOODED, FloodWatch } from './floodWatch';
 import { noteModelUnavailabilityFromError } from './modelFallback';
 import type { RunResources } from './runResources';
 import type { SdkQuery } from './sdkQuery';
@@ -278,7 +280,13 @@ export class AgentTurns {
   }
 
   private async readMessages(run: SdkRun, stream: AsyncIterable<unknown>): Promise<NextStep | null> {
+    const breaths = new Breaths();
+    const flood = new FloodWatch();
     for await (const message of stream) {
+      if (flood.isReachedBy(message)) {
+        stopAtOnce(run); // or leaving the loop would wait for the process
+        throw new Error(FLOODED);
+      }
       const step = this.deps.reader.read(run, message);
       if (step?.kind === 'retry') {
         run.liveInput?.close(); // or leaving the loop would wait for the process
@@ -286,6 +294,7 @@ export class AgentTurns {
       }
       if (step) this.judge(run, step);
       this.watchSilence(run, message);
+      await breaths.take();
     }
     return null;
   }
