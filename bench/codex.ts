@@ -1,32 +1,18 @@
 /** What a warm process of Codex saves, and what a long stream leaves behind. */
-import { execFileSync } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { createRequire } from 'node:module';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
-import { DatabaseService } from '../main/src/database/database';
-import type { ConfigManager } from '../main/src/services/configManager';
+import { resolve } from 'node:path';
 import { CodexSdkManager, resolveCodexExecutablePath } from '../main/src/services/panels/codex';
 import { agentEnvironment, signInToCodex } from '../test/agents';
+import { agentHost, nobody } from './tools/agentHost';
 import { median, report } from './tools/measure';
 
 const TURNS = 8;
 const PIECES = 20_000;
 
-/** A tool server without tools, since Codex does not begin before it is there. */
-const TOOL_SERVER = `require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
-  const { id, method, params } = JSON.parse(line);
-  if (id === undefined) return;
-  const { protocolVersion } = params ?? {};
-  const serverInfo = { name: 'bench', version: '1' };
-  const result = method === 'initialize' ? { protocolVersion, capabilities: { tools: {} }, serverInfo } : { tools: [] };
-  process.stdout.write(JSON.stringify({ jsonrpc: '2.0', id, result }) + '\\n');
-});`;
-
-const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
-execFileSync('git', ['init', '--quiet', folder]);
+const host = agentHost();
+const { folder, db, addRun } = host;
 let pieces = 1;
 const model = createServer((request, response) => {
   if (!request.url?.endsWith('/responses')) {
@@ -59,20 +45,14 @@ await new Promise<void>((listening) => model.listen(0, '127.0.0.1', listening));
 const address = `http://127.0.0.1:${(model.address() as AddressInfo).port}`;
 signInToCodex(address, folder);
 
-const service = new DatabaseService(join(folder, 'lane.db'));
-service.initialize();
-const db = service.getDb();
-const project = service.createProject('Bench', folder).id;
-db.prepare(`INSERT INTO workflows (id, name) VALUES ('bench', 'bench')`).run();
 const manager = lane();
 try {
   await measureTurns();
   await measureStream();
 } finally {
   await manager.killAllProcesses();
-  service.close();
   model.close();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+  host.close();
 }
 process.exit();
 
@@ -122,38 +102,13 @@ async function turn(runId: string, resumeSessionId?: string) {
 }
 
 function lane(): CodexSdkManager {
-  const quiet = () => {};
-  const logger = { info: quiet, warn: console.warn, error: console.error, debug: quiet };
-  const sessions = {
-    getDbSession: () => undefined,
-    getProjectById: () => undefined,
-    getPanelClaudeSessionId: () => undefined,
-  };
-  const config = {
-    getSystemPromptAppend: quiet,
-    getDefaultAgentPermissionMode: () => 'default',
-  } as unknown as ConfigManager;
   const find = (name: string, from = resolve('test/agents/package.json')) =>
     createRequire(from).resolve(`${name}/package.json`);
-  const created = new CodexSdkManager(sessions, logger, config, db, {
+  const created = new CodexSdkManager(host.sessions, host.logger, host.config, db, {
     resolveExecutable: () => resolveCodexExecutablePath({ resolvePackageJson: find }),
   });
   created.getSystemEnvironment = async () => agentEnvironment(address, folder);
-  const script = join(folder, 'toolServer.cjs');
-  writeFileSync(script, TOOL_SERVER);
-  created.setHalvoranMcpRuntimeConfig({
-    orchSocketPath: join(folder, 'no.sock'),
-    bridgeScriptPath: script,
-    nodeExecutablePath: process.execPath,
-  });
-  const nobody = () => Promise.reject(new Error('Nobody is asked here'));
-  created.setApprovalRouterProvider(() => ({ requestApproval: nobody, clearPendingForSource: quiet }));
-  created.setQuestionRouterProvider(() => ({ requestQuestion: nobody, clearPendingForSource: quiet }));
+  host.equip(created);
+  created.setApprovalRouterProvider(() => ({ requestApproval: nobody, clearPendingForSource: () => {} }));
   return created;
-}
-
-function addRun(id: string): string {
-  const insert = `INSERT INTO workflow_runs (id, workflow_id, project_id, status) VALUES (?, 'bench', ?, 'running')`;
-  db.prepare(insert).run(id, project);
-  return id;
 }

@@ -11,7 +11,7 @@ import { isRecord } from '../../../../../shared/utils/isRecord';
 import { parsedJson } from '../../../../../shared/utils/parsedJson';
 import { runToolCapture } from '../../../utils/commandRunner';
 import { errorMessage } from '../../../utils/errorMessage';
-import { getHalvoranSubdirectory } from '../../../utils/halvoranDirectory';
+import { locateHalvoranDirectory } from '../../../utils/halvoranDirectory';
 import type { Environment } from '../../../utils/spawnMarker';
 import { OMP_MCP_FILES, readMcpServers } from './worktreeFiles';
 
@@ -25,7 +25,7 @@ const OMP_HANDLER_TIMEOUT_MARGIN_MS = 30_000;
 /** The gate gives up first, and says so. */
 export const OMP_RAISED_DECISION_BUDGET_MS = OMP_HANDLER_TIMEOUT_MS - OMP_HANDLER_TIMEOUT_MARGIN_MS;
 
-export const ompFolder = (): string => getHalvoranSubdirectory('omp');
+export const ompFolder = (): string => join(locateHalvoranDirectory(), 'omp');
 
 /** Null when it cannot be written: OMP refuses to start with a file that is not there. */
 export function ensureHandlerTimeoutOverlay(
@@ -91,7 +91,7 @@ export function readOmpUserSettings(executable: string, env: Environment): Promi
 
 /** A folder of ours stands in for the project. */
 async function askForSettings(executable: string, env: Environment): Promise<Record<string, unknown>> {
-  const folder = getHalvoranSubdirectory('omp', 'nowhere');
+  const folder = join(locateHalvoranDirectory(), 'omp', 'nowhere');
   mkdirSync(folder, { recursive: true });
   const options = { env, timeout: SETTINGS_TIMEOUT_MS };
   const { stdout } = await runToolCapture(executable, folder, ['config', 'list', '--json'], options);

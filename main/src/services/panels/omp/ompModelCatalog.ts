@@ -1,7 +1,8 @@
 import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import type { ModelCatalog } from '../../../../../shared/types/modelCatalog';
 import type { ToolDetection } from '../../../../../shared/types/onboardingDetection';
-import { getHalvoranSubdirectory } from '../../../utils/halvoranDirectory';
+import { locateHalvoranDirectory } from '../../../utils/halvoranDirectory';
 import { getShellPath } from '../../../utils/shellPath';
 import { within } from '../../../utils/within';
 import { detectOmpAvailability, ompNotAvailableMessage } from './ompAvailability';
@@ -49,7 +50,7 @@ export class OmpModelCatalogProbe {
       resolveExecutablePath = findOmp,
       environment = () => ({ ...process.env, PATH: getShellPath() }),
     } = this.deps;
-    const cwd = getHalvoranSubdirectory('omp', 'nowhere'); // OMP runs what it finds in a project
+    const cwd = join(locateHalvoranDirectory(), 'omp', 'nowhere'); // OMP runs what it finds in a project
     mkdirSync(cwd, { recursive: true });
     const command = await resolveExecutablePath();
     const args = [...DISCOVERY_LOCKDOWN, '--no-lsp', '--no-session'];

@@ -5,7 +5,7 @@ import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams
 import { type EffectiveAgent, resolveRunDeployableAgents } from '../../../orchestrator/agents';
 import { isFolderTrusted } from '../../../orchestrator/permissionRules';
 import { errorMessage } from '../../../utils/errorMessage';
-import { getHalvoranSubdirectory } from '../../../utils/halvoranDirectory';
+import { locateHalvoranDirectory } from '../../../utils/halvoranDirectory';
 import type { Environment } from '../../../utils/spawnMarker';
 import type { ConfigManager } from '../../configManager';
 import { agentInstructions } from '../agentInstructions';
@@ -77,7 +77,7 @@ export class OmpSdkManager
       instructions: agentInstructions({ sessions, config }, sessionId, options.systemPromptAppend),
       roles: isInPlace ? [] : this.resolveDeployableAgents(runId),
       gatePath: (this.options.resolveGateExtensionPath ?? resolveOmpGateExtensionPath)(),
-      sessionDir: join(getHalvoranSubdirectory('omp-sessions'), fileSegment(panelId)),
+      sessionDir: join(locateHalvoranDirectory(), 'omp-sessions', fileSegment(panelId)),
       overlays: await this.writeOverlays(worktreePath, isTrusted, executable, environment),
     };
   }
