@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import {
   extractArchDesignSection,
   extractDesignSpecSection,
+  extractIdeaSpecSection,
   replaceArchDesignSection,
 } from './markdownSections';
 
@@ -33,6 +34,18 @@ test('a new architecture takes the place of the old one and leaves the rest alon
   const section = '## Architecture design\n\nCosts $& and $1.';
   const body = `${idea('Old.')}\n## Design spec\n\nBlue.`;
   expect(replaceArchDesignSection(body, section)).toBe(body.replace('Old.', () => 'Costs $& and $1.'));
+});
+
+test('an open code block swallows no section', () => {
+  const section = '## Architecture design\n\nNew.';
+  const body = replaceArchDesignSection('~~~~sh\nrun', section);
+  expect(body).toBe(`~~~~sh\nrun\n~~~~\n\n${section}`);
+  expect(replaceArchDesignSection(body, section)).toBe(body);
+  const open = replaceArchDesignSection(
+    `${section}\n\n## Idea spec\n\nExport.`,
+    `${section}\n\n\`\`\`\ncode`,
+  );
+  expect(extractIdeaSpecSection(open)).toBe('Export.');
 });
 
 test('a body without the section gets it at the end', () => {

@@ -12,8 +12,10 @@ export const DESIGN_SPEC_SECTION_HEADING = 'Design spec';
 /** Ends the section before it. */
 export const H2_LINE_RE = /^##(\s|$)/;
 
+/** The line that begins the architecture of an idea. */
+export const ARCH_DESIGN_LINE_RE = headingLine(ARCH_DESIGN_SECTION_HEADING);
+
 const IDEA_SPEC_LINE = headingLine(IDEA_SPEC_SECTION_HEADING);
-const ARCH_DESIGN_LINE = headingLine(ARCH_DESIGN_SECTION_HEADING);
 const DESIGN_SPEC_LINE = headingLine(DESIGN_SPEC_SECTION_HEADING);
 
 export function extractIdeaSpecSection(body: string | null | undefined): string | null {
@@ -21,7 +23,7 @@ export function extractIdeaSpecSection(body: string | null | undefined): string 
 }
 
 export function extractArchDesignSection(body: string | null | undefined): string | null {
-  return extractSection(body, ARCH_DESIGN_LINE);
+  return extractSection(body, ARCH_DESIGN_LINE_RE);
 }
 
 export function extractDesignSpecSection(body: string | null | undefined): string | null {
@@ -30,7 +32,7 @@ export function extractDesignSpecSection(body: string | null | undefined): strin
 
 /** `section` begins with its own heading line. A body without the section gets it at the end. */
 export function replaceArchDesignSection(body: string, section: string): string {
-  return replaceSection(body, ARCH_DESIGN_LINE, section);
+  return replaceSection(body, ARCH_DESIGN_LINE_RE, section);
 }
 
 /** `section` begins with its own heading line. A body without the section gets it at the end. */
@@ -52,17 +54,25 @@ export function extractSection(body: string | null | undefined, headingLineRe: R
 export function fenceScanner(): (line: string) => boolean {
   let opener: string | null = null;
   return (line) => {
-    const [, marker, info] = /^ {0,3}(`{3,}|~{3,})(.*)$/s.exec(line) ?? [];
-    if (marker === undefined || info === undefined) return opener !== null;
-    if (opener === null) {
-      // Backticks on both sides are inline code. As an opener they would swallow the rest of the document.
-      if (marker.startsWith('`') && info.includes('`')) return false;
-      opener = marker;
-    } else if (marker.startsWith(opener) && info.trim() === '') {
-      opener = null;
-    }
-    return true;
+    const wasOpen = opener !== null;
+    opener = openerAfter(opener, line);
+    return wasOpen || opener !== null;
   };
+}
+
+/** What opened the code block that the text leaves open, or null. */
+export function openFenceOf(text: string): string | null {
+  let opener: string | null = null;
+  for (const line of linesOf(text)) opener = openerAfter(opener, line.text);
+  return opener;
+}
+
+function openerAfter(opener: string | null, line: string): string | null {
+  const [, marker, info] = /^ {0,3}(`{3,}|~{3,})(.*)$/s.exec(line) ?? [];
+  if (marker === undefined || info === undefined) return opener;
+  if (opener !== null) return marker.startsWith(opener) && info.trim() === '' ? null : opener;
+  // Backticks on both sides are inline code. As an opener they would swallow the rest of the document.
+  return marker.startsWith('`') && info.includes('`') ? null : marker;
 }
 
 function headingLine(title: string): RegExp {
@@ -71,10 +81,16 @@ function headingLine(title: string): RegExp {
 
 function replaceSection(body: string, headingLineRe: RegExp, section: string): string {
   const old = findSection(body, headingLineRe);
-  if (!old) return body.trim() ? `${body.trimEnd()}\n\n${section}` : section;
+  if (!old) return body.trim() ? `${withClosedFence(body.trimEnd())}\n\n${section}` : section;
   const before = body.slice(0, old.heading);
   const after = body.slice(old.end);
-  return after ? `${before}${section.trimEnd()}\n\n${after}` : before + section;
+  return after ? `${before}${withClosedFence(section.trimEnd())}\n\n${after}` : before + section;
+}
+
+/** Whatever comes after an open code block would be part of it. */
+function withClosedFence(text: string): string {
+  const opener = openFenceOf(text);
+  return opener === null ? text : `${text}\n${opener}`;
 }
 
 /** Where in the text the heading line, the content below it and whatever follows begin. */
