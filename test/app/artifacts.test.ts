@@ -7,12 +7,16 @@ import { agentAtWork } from './agentAtWork';
 const PAGE = '<!doctype html><button data-design-id="export">Export</button>';
 const FILE = '.halvoran/prototype/index.html';
 
-test('a plan shows its documents from the start, and a kept prototype outlives it', {
+test('a plan shows its documents, revises them as asked at its gate, and a kept prototype outlives it', {
   timeout: 180_000,
 }, async () => {
   let worktree = '';
   const { page, rpc, projectId, git } = await agentAtWork((request) => {
     const said = JSON.stringify(request.body.messages);
+    if (said.includes('Export a quarter, please')) {
+      const input = { revisedDocument: '## Idea spec\n\nExport a quarter.' };
+      return said.includes('tool_result') ? 'done' : [{ type: 'tool', name: 'StructuredOutput', input }];
+    }
     if (!said.includes('(id: `ui-prototype`)') || said.includes('tool_result')) return 'done';
     mkdirSync(join(worktree, '.halvoran/prototype'), { recursive: true });
     writeFileSync(join(worktree, FILE), PAGE);
@@ -38,6 +42,16 @@ test('a plan shows its documents from the start, and a kept prototype outlives i
 
   const gate = async () => (await rpc.reviewItems.list.query({ projectId, status: 'pending' }))[0];
   await eventually(async () => (await gate())?.source).toBe('gate:human-step:approve-idea');
+  const document = { runId, atype: 'idea-spec', sourceRef: ideaId } as const;
+  const anchor = { quote: 'a month', occurrence: 0, bodyHash: 'h' };
+  await rpc.feedback.createComment.mutate({ ...document, anchor, body: 'Export a quarter, please' });
+  expect(await rpc.feedback.send.mutate(document)).toMatchObject({ ok: true, round: 1 });
+  await eventually(async () => (await rpc.feedback.list.query({ runId })).comments).toMatchObject([
+    { status: 'addressed' },
+  ]);
+  expect((await rpc.tasks.get.query({ taskId: ideaId }))?.body).toContain('Export a quarter.');
+  expect((await gate())?.source).toBe('gate:human-step:approve-idea');
+
   const { id: reviewItemId } = (await gate())!;
   await rpc.reviewItems.resolve.mutate({ projectId, reviewItemId, outcome: 'approve' });
   await eventually(documents).toContain('Export page');

@@ -13,6 +13,7 @@ const RECOVERY_PASSES = [
   'backlog',
   'verification',
   'runs',
+  'feedback',
   'designHandoffs', // these ask how their runs came out
   'experiments',
   'landedSprints',

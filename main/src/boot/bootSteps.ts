@@ -12,6 +12,7 @@ import { openChats } from './chatComposition';
 import { openDatabase } from './databaseComposition';
 import { openDemoProject } from './demoComposition';
 import { followDynamicWorkflows } from './dynamicWorkflowComposition';
+import { createFeedback } from './feedbackComposition';
 import { followWorktrees } from './gitComposition';
 import { registerRequestHandlers } from './handlerComposition';
 import { createInbox } from './inboxComposition';
@@ -46,6 +47,7 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
     'chokepoints',
     honourProjectTrust,
     createArtifacts,
+    createFeedback,
     createInbox,
     createBacklog,
     createAgentCatalogue,

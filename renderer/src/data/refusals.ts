@@ -28,6 +28,14 @@ const SENTENCES: Record<RefusalReason, string | null> = {
   invalid_atype: 'There is no such kind of document.',
   already_committed: 'It is kept in the project already.',
 
+  invalid_body: 'A comment needs some words.',
+  invalid_anchor: 'The place of the comment cannot be found.',
+  not_draft: 'The comment was sent already.',
+  busy: 'The document is being revised. Wait until that is done.',
+  no_comments: 'There is no comment to send.',
+  invalid_transition: 'It went on meanwhile. Look at it again.',
+  invalid_op: 'That cannot be done with comments.',
+
   invalid_status: 'It was settled meanwhile.',
   invalid_payload: 'That does not answer what was asked.',
   invalid_entity: 'What it speaks of is no longer there.',

@@ -8,6 +8,7 @@ import { claudeAuthRouter } from './routers/claudeAuth';
 import { configRouter } from './routers/config';
 import { dynamicWorkflowsRouter } from './routers/dynamicWorkflows';
 import { eventsRouter } from './routers/events';
+import { feedbackRouter } from './routers/feedback';
 import { filesRouter } from './routers/files';
 import { gitPrerequisiteRouter } from './routers/gitPrerequisite';
 import { gitStatusRouter } from './routers/gitStatus';
@@ -45,6 +46,7 @@ export const appRouter = router({
     config: configRouter,
     dynamicWorkflows: dynamicWorkflowsRouter,
     events: eventsRouter,
+    feedback: feedbackRouter,
     files: filesRouter,
     gitPrerequisite: gitPrerequisiteRouter,
     gitStatus: gitStatusRouter,

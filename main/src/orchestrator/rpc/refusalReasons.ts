@@ -1,6 +1,7 @@
 import type { TaskChangeErrorCode } from '../../../../shared/types/backlog';
 import type { AgentOverrideErrorCode } from '../agents/agentDraft';
 import type { ArtifactErrorCode } from '../artifactRouter';
+import type { FeedbackErrorCode } from '../feedbackRouter';
 import type { IdeaBusyError } from '../ideaBusy';
 import type { ReviewItemErrorCode } from '../inbox/reviewItemChanges';
 import type { RunLaunchErrorCode } from '../runLauncher';
@@ -12,6 +13,7 @@ import type { WorkflowRefusalCode } from '../workflowStore/refusal';
  */
 export type RefusalReason =
   | ArtifactErrorCode
+  | FeedbackErrorCode
   | TaskChangeErrorCode
   | RunLaunchErrorCode
   | IdeaBusyError['code']

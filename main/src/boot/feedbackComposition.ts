@@ -1,0 +1,37 @@
+import type { AppServices } from '../ipc/services';
+import { makeDatabaseLike } from '../orchestrator/databaseLike';
+import { makeRevisionQuery, runRevisionBatch } from '../orchestrator/feedback';
+import { FeedbackRouter } from '../orchestrator/feedbackRouter';
+import { setRevisionLauncher } from '../orchestrator/rpc/routers/feedback';
+import { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
+import { isDemoBootActive } from '../services/demo/demoBoot';
+import { askClaudeOnce, findClaudeExecutable } from '../services/panels/claude';
+import type { BootHooks } from './bootStep';
+
+/** Lets people comment on what runs plan, and has the documents revised. */
+export function createFeedback({ databaseService, configManager }: AppServices): BootHooks {
+  const db = makeDatabaseLike(databaseService);
+  const feedbackRouter = FeedbackRouter.initialize(db);
+  const quitting = new AbortController();
+  const askAgent = makeRevisionQuery({
+    askClaude: askClaudeOnce,
+    claudeExecutablePath: () => findClaudeExecutable(configManager.getConfig().claudeExecutablePath),
+    signal: quitting.signal,
+  });
+  setRevisionLauncher((revision) =>
+    runRevisionBatch(revision, {
+      db,
+      feedbackRouter,
+      applyTaskChange: (projectId, change) => TaskChangeRouter.getInstance().applyChange(projectId, change),
+      async queryFn(question) {
+        // The agents of a demonstration are scripted, and nobody's account pays for what they say.
+        if (isDemoBootActive()) throw new Error('The demonstration has no agent that revises documents.');
+        return askAgent(question);
+      },
+    }),
+  );
+  return {
+    recover: { feedback: () => feedbackRouter.sweepInterruptedBatches() },
+    pause: () => quitting.abort(),
+  };
+}
