@@ -69,10 +69,11 @@ export class BrowserHost {
   private async launch(): Promise<BrowserProcess> {
     mkdirSync(this.options.profile, { recursive: true, mode: 0o700 });
     const browser = await BrowserProcess.launch({ ...this.options, startUrl: EMPTY_PAGE });
-    // Only for the program's own page, which lies in a file. The browser would not even ask the user there.
+    // Only for the program's own page, which lies in a file. The browser would not even ask the user there, and refuses
+    // from now on whatever is not named.
     await browser.session.send('Browser.grantPermissions', {
       origin: 'file://',
-      permissions: ['notifications'],
+      permissions: ['notifications', 'clipboardSanitizedWrite'],
     });
     browser.on('exit', () => {
       this.browser = null;
