@@ -1,10 +1,12 @@
 // Builds the program: `node scripts/build.mjs [--out FOLDER]`.
 //   OUT/main/      the main process, its worker and helper scripts, and the files that ship with them
 //   OUT/renderer/  the page
+//   OUT/buildInfo.json  see buildInfo.mjs
 import { chmodSync, cpSync, existsSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
+import { buildInfo } from './buildInfo.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const source = join(root, 'main/src');
@@ -95,6 +97,7 @@ export async function buildPage(out) {
 export async function buildProgram(out = join(root, 'dist')) {
   const startedAt = new Date();
   await Promise.all([buildMain(out), buildPage(out)]);
+  writeFileSync(join(out, 'buildInfo.json'), JSON.stringify(buildInfo(root), null, 2));
   const stamp = join(out, STAMP);
   writeFileSync(stamp, '');
   utimesSync(stamp, startedAt, startedAt); // what changed during the build is still to be built

@@ -28,7 +28,13 @@ export async function builtProgram(): Promise<string> {
   const build = spawnSync(process.execPath, ['scripts/build.mjs', '--out', folder], {
     cwd: root,
     encoding: 'utf8',
-    env: { ...process.env, NODE_ENV: 'production' }, // the page that ships, not React's development build
+    env: {
+      ...process.env,
+      NODE_ENV: 'production', // the page that ships, not React's development build
+      HALVORAN_SENTRY_DSN: '', // whatever the tests break is nobody's problem
+      HALVORAN_APTABASE_APP_KEY: '',
+      HALVORAN_UPDATE_FEED_URL: '',
+    },
   });
   if (build.status === 0) copyAsDevelopmentBuild(folder);
   mkdirSync(build.status === 0 ? finished : failed);

@@ -33,9 +33,11 @@ import { connectLogs } from './data/logs';
 import { allFeatures } from './features';
 import { Application } from './frame/Application';
 import { createAskDesk } from './frame/createAskDesk';
+import { countViews } from './frame/journey';
 import './styles/index.css';
 
 connectLogs();
+countViews();
 const asks = createAskDesk();
 
 createRoot(document.getElementById('root') as HTMLElement).render(

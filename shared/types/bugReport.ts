@@ -35,6 +35,8 @@ export interface BugReportSubmission extends BugReportInput {
 
 /** What a report would carry, for the person to read first. */
 export interface BugReportPreview {
+  /** Whether this build knows where reports go. */
+  hasAddress: boolean;
   diagnostics: BugReportDiagnostics;
   log: {
     kind: 'dev-debug' | 'app-log';

@@ -115,6 +115,7 @@ function registerAppServices(services: AppServices): void {
     extendServices(services, {
       submitBugReport,
       now: Date.now,
+      hasAddress: () => resolveTelemetryCredentials().sentryDsn !== undefined,
       readLogTail: () => readLogTail(isPackaged()),
       collectDiagnostics: async () =>
         collectDiagnostics({

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import type { PageLogLine } from '../../../shared/bridge';
 import { installMainConsoleForwarding } from '../consoleForwarding';
 import { installIpcSenderGuard, resolveSenderGuardConfig } from '../ipc/senderGuard';
 import type { AppServices } from '../ipc/services';
@@ -7,7 +8,7 @@ import { appRouter } from '../orchestrator/rpc/appRouter';
 import { createContext } from '../orchestrator/rpc/context';
 import { logConsoleMessage, logPageLine } from '../pageConsole';
 import { serveRpc } from '../rpcTransport';
-import { isSentryActive } from '../services/telemetry';
+import { captureSeamError, isSentryActive } from '../services/telemetry';
 import { isPackaged, resourcesPath } from '../shell';
 import { inBackground } from '../utils/background';
 import { getHalvoranDirectory } from '../utils/halvoranDirectory';
@@ -29,7 +30,11 @@ export async function openMainWindow(services: AppServices, hooks: readonly Boot
   const senderGuard = resolveSenderGuardConfig(isDevelopment, pageUrl, process.env);
 
   installIpcSenderGuard(shell.messaging, senderGuard);
-  shell.messaging.handle('console:log', (_, line) => logPageLine(line));
+  shell.messaging.handle('console:log', (_, line: PageLogLine) => {
+    logPageLine(line);
+    const [firstLine] = line.args.join(' ').split('\n');
+    if (line.level === 'error') captureSeamError('page', new Error(firstLine));
+  });
   serveRpc({
     messaging: shell.messaging,
     router: appRouter,

@@ -25,6 +25,7 @@ function reportDialog() {
   const page = pageRequests();
   registerBugReportHandlers(page, {
     databaseService: { getDb: () => db },
+    hasAddress: () => true,
     collectDiagnostics: async () => ({ recentErrors: [unseen] }) as BugReportDiagnostics,
     readLogTail: async () => ({ kind: 'app-log', filePath: '', text: '', unavailable: true }),
     submitBugReport,

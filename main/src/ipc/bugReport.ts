@@ -45,6 +45,8 @@ const submission: z.ZodType<BugReportSubmission> = z.object({
 
 export interface BugReportHandlerDeps {
   databaseService: Pick<DatabaseService, 'getDb'>;
+  /** Whether there is anybody to send it to. */
+  hasAddress: () => boolean;
   collectDiagnostics: () => Promise<BugReportDiagnostics>;
   readLogTail: () => Promise<BugReportPreview['log']>;
   submitBugReport: (report: BugReportInput, diagnostics: BugReportDiagnostics) => Promise<BugReportResult>;
@@ -86,7 +88,7 @@ export function registerBugReportHandlers(
     'bugReport:getPreview': () =>
       answering(logger, 'Failed to collect what a report would carry', async () => {
         const [diagnostics, log] = await Promise.all([deps.collectDiagnostics(), deps.readLogTail()]);
-        return { success: true, data: { diagnostics, log } };
+        return { success: true, data: { hasAddress: deps.hasAddress(), diagnostics, log } };
       }),
 
     'bugReport:resolveRun': (id) =>

@@ -1,4 +1,4 @@
-import { type BugReportDiagnostics, BUG_REPORT_LIMITS as LIMITS } from '../../../shared/types/bugReport';
+import { BUG_REPORT_LIMITS as LIMITS } from '../../../shared/types/bugReport';
 import { Button } from '../components/basics/Button';
 import { Choice } from '../components/basics/Choice';
 import { EntryError } from '../components/basics/EntryError';
@@ -7,6 +7,7 @@ import { Placeholder } from '../components/states/Placeholder';
 import { useValue } from '../data/store';
 import { Dialog } from '../overlays/Dialog';
 import { reportedPlace } from './openBugReport';
+import { diagnosticsInWords } from './reportInWords';
 import { useBugReport } from './useBugReport';
 
 export function BugReportDialog() {
@@ -23,27 +24,35 @@ function BugReport({ place, onClose }: { place: string | null; onClose: () => vo
   const report = useBugReport(place, onClose);
   const { data } = report.details;
   if (!data) return <Placeholder what="What a report would carry" query={report.details} />;
-  const { diagnostics, log, context } = data;
+  const { hasAddress, diagnostics, log, context } = data;
   return (
     <>
       <header className="dialog-head">
         <h2 className="title">Report a problem</h2>
       </header>
       <div className="report">
+        {!hasAddress && (
+          <p>
+            This build has no address to send reports to. Copy the report, and give it to whoever has given
+            you Halvoran.
+          </p>
+        )}
         <Words label="What happened" {...report.whatHappened} max={LIMITS.whatHappenedMax} />
         <Words label="How to see it again" {...report.stepsToReproduce} max={LIMITS.stepsMax} />
         <Words label="What you expected" {...report.expectedBehavior} max={LIMITS.expectedMax} />
-        <div>
-          <b>Address for an answer</b>
-          <Field
-            label="Address for an answer"
-            placeholder="Only if you want one"
-            type="email"
-            maxLength={LIMITS.emailMax}
-            value={report.email.value}
-            onChange={({ currentTarget }) => report.email.onWrite(currentTarget.value)}
-          />
-        </div>
+        {hasAddress && (
+          <div>
+            <b>Address for an answer</b>
+            <Field
+              label="Address for an answer"
+              placeholder="Only if you want one"
+              type="email"
+              maxLength={LIMITS.emailMax}
+              value={report.email.value}
+              onChange={({ currentTarget }) => report.email.onWrite(currentTarget.value)}
+            />
+          </div>
+        )}
         <section>
           <h3 className="h4">This goes along</h3>
           <pre tabIndex={0}>{diagnosticsInWords(diagnostics)}</pre>
@@ -70,9 +79,15 @@ function BugReport({ place, onClose }: { place: string | null; onClose: () => vo
         {report.refusal && <EntryError>{report.refusal}</EntryError>}
         <span className="grow" />
         <Button onClick={onClose}>Keep for later</Button>
-        <Button look="main" disabledBecause={report.obstacle} onClick={() => void report.send()}>
-          {report.isUnderWay ? 'Sending' : 'Send'}
-        </Button>
+        {hasAddress ? (
+          <Button look="main" disabledBecause={report.obstacle} onClick={() => void report.send()}>
+            {report.isUnderWay ? 'Sending' : 'Send'}
+          </Button>
+        ) : (
+          <Button look="main" disabledBecause={report.obstacle} onClick={() => void report.copy()}>
+            Copy the report
+          </Button>
+        )}
       </div>
     </>
   );
@@ -97,21 +112,4 @@ function Words({ label, value, onWrite, max }: WordsProps) {
       />
     </div>
   );
-}
-
-/** Exactly what is sent, with nothing left out. */
-function diagnosticsInWords({ recentErrors, ...facts }: BugReportDiagnostics): string {
-  const names: Record<keyof typeof facts, string> = {
-    appVersion: 'Halvoran',
-    platform: 'System',
-    arch: 'Processor',
-    shellVersion: 'Browser',
-    environment: 'Build',
-    installId: 'This installation',
-  };
-  const lines = Object.entries(names).map(([key, name]) => `${name}: ${facts[key as keyof typeof facts]}`);
-  const errors = recentErrors.map(
-    ({ at, seam, errorClass, message }) => `${at} ${seam} ${errorClass}: ${message}`,
-  );
-  return [...lines, '', errors.length > 0 ? 'Recent errors:' : 'No recent errors', ...errors].join('\n');
 }

@@ -4,7 +4,8 @@ import type { BugReportResult } from '../../../shared/types/bugReport';
 import { reasonOf } from '../data/answers';
 import { requests } from '../data/requests';
 import { useDraft } from '../data/useDraft';
-import { showToast } from '../overlays/toastMessages';
+import { attempt, showToast } from '../overlays/toastMessages';
+import { reportInWords } from './reportInWords';
 
 /** A report while it is being written. Its words survive closing it, until they were sent. */
 export function useBugReport(place: string | null, onSent: () => void) {
@@ -41,6 +42,16 @@ export function useBugReport(place: string | null, onSent: () => void) {
     }
   };
 
+  const copy = () =>
+    attempt(async () => {
+      if (!details.data) return;
+      const { diagnostics, log } = details.data;
+      const words = { whatHappened, stepsToReproduce, expectedBehavior };
+      const report = reportInWords({ ...words, diagnostics, logText: withLog ? log.text : undefined });
+      await navigator.clipboard.writeText(report);
+      showToast({ text: 'The report is copied.' });
+    });
+
   const whyNot = whatHappened.trim() ? undefined : 'Say what happened.';
   return {
     details,
@@ -54,6 +65,7 @@ export function useBugReport(place: string | null, onSent: () => void) {
     refusal: sending.refusal,
     obstacle: sending.isUnderWay ? 'It is being sent.' : whyNot,
     send,
+    copy,
   };
 }
 

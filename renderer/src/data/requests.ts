@@ -43,6 +43,10 @@ export const pushes = mapMethods(
 /** Where a file or a folder lies that the person dropped on the page. */
 export const pathOfFile = (file: File): Promise<string> => window.desktopApi.getPathOfFile(file);
 
+/** Counts how often something is used, and nothing of what is done there. Goes nowhere without the person's consent. */
+export const countUse = (eventName: string, properties?: Record<string, string>): void =>
+  window.desktopApi.telemetry.track({ eventName, properties });
+
 function bridged(group: string, method: string): (...args: unknown[]) => unknown {
   const groups = window.desktopApi as unknown as Record<string, Record<string, () => unknown>>;
   return groups[group]![method]!;

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { remembered } from '../data/remembered';
+import { countUse } from '../data/requests';
 import { useValue } from '../data/store';
 import { type Journey, leaveItem, type Place, toggleView, walkBack, walkTo } from './place';
 
@@ -14,4 +15,14 @@ export const goBack = (): void => journey.update(walkBack);
 export const leave = (item: string): void => journey.update((current) => leaveItem(current, item));
 /** Opens the view; from within it, returns to where one was. */
 export const toggle = (view: string): void => journey.update((current) => toggleView(current, view));
+/** Tells which parts of the application are used. */
+export function countViews(): void {
+  let shown = journey.get().current?.view;
+  journey.subscribe(() => {
+    const view = journey.get().current?.view;
+    if (view && view !== shown) countUse('view_opened', { view });
+    shown = view;
+  });
+}
+
 export const usePlace = (): Place | undefined => useValue(journey).current;
