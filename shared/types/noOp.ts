@@ -25,6 +25,8 @@ export type NoOpReason =
   | 'not_rewindable'
   | 'not_sdk'
   | 'not_switchable'
+  /** Its agent has said its last word, but the run has not come to rest yet. */
+  | 'parked'
   | 'target_not_prior'
   | 'task_not_found'
   | 'unknown_step';

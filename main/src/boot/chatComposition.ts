@@ -25,10 +25,7 @@ export function openChats(services: AppServices): void {
   services.chats = createChats(extendServices(services, { claudePanelManager }));
   registerChatInputHandlers(messaging, services);
   registerPanelHandlers(messaging, extendServices(services, { terminalPanelManager }));
-  const quickSessions = extendServices(services, {
-    requireLane: (lane: AgentLane) => requireManager(services, lane),
-    discardSession: (sessionId: string) => discardSession(services, sessionId),
-  });
+  const quickSessions = quickSessionServices(services);
   registerQuickSessionHandlers(messaging, quickSessions);
   registerIdeaSessionHandler(
     messaging,
@@ -37,4 +34,12 @@ export function openChats(services: AppServices): void {
     }),
   );
   registerHalvoranHandlers(messaging);
+}
+
+/** What it takes to make sessions that nobody has written to yet. */
+export function quickSessionServices(services: AppServices) {
+  return extendServices(services, {
+    requireLane: (lane: AgentLane) => requireManager(services, lane),
+    discardSession: (sessionId: string) => discardSession(services, sessionId),
+  });
 }

@@ -8,6 +8,10 @@ import { isChatRun } from '../orchestrator/inbox/gateRunStatus';
 import { QuestionRouter } from '../orchestrator/questionRouter';
 import { ReviewItemRouter } from '../orchestrator/reviewItemRouter';
 import type { RunControl } from '../orchestrator/rpc/routers/runs';
+import {
+  addressFindingsHandler,
+  canAddressFindings,
+} from '../orchestrator/runControl/addressFindingsHandler';
 import { answerRecoveryGateHandler } from '../orchestrator/runControl/answerRecoveryGateHandler';
 import { cancelAndRestartHandler } from '../orchestrator/runControl/cancelAndRestartHandler';
 import { cancelRunHandler } from '../orchestrator/runControl/cancelRunHandler';
@@ -24,6 +28,7 @@ import { rewindRunHandler } from '../orchestrator/runControl/rewindRunHandler';
 import type { RunExecutor } from '../orchestrator/runExecutor';
 import { isLatestRunTurnCompleted } from '../orchestrator/runs/runListings';
 import { StepResultStore } from '../orchestrator/runs/stepResultStore';
+import { updateSessionAgentPermissionMode } from '../orchestrator/sessions/sessionPermissionMode';
 import { SprintLaneStore } from '../orchestrator/sprintLaneStore';
 import { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
 import { selectRun } from '../orchestrator/workflowStore';
@@ -98,6 +103,14 @@ function createRunControl(services: AppServices, stopping: ReturnType<typeof sto
   });
   const nudge: RunControl['nudge'] = async (runId, text, options) =>
     nudgeRunHandler(runId, text, telling(), options);
+  const rewind: RunControl['rewind'] = async (runId, stepId) =>
+    rewindRunHandler(runId, stepId, {
+      ...stopping,
+      runExecutor: requireExecutor(),
+      stepResults: new StepResultStore(db),
+      lanes: SprintLaneStore.getInstance(),
+      clearPendingGateItems: (id) => HumanStepManager.getInstance().clearPendingGateItems(id),
+    });
   return {
     nudge,
     async say(runId, text) {
@@ -113,14 +126,7 @@ function createRunControl(services: AppServices, stopping: ReturnType<typeof sto
     },
     resume: async (runId) => resumeRunHandler(runId, telling()),
     reopen: async (runId, text) => reopenRunHandler(runId, text, telling()),
-    rewind: async (runId, stepId) =>
-      rewindRunHandler(runId, stepId, {
-        ...stopping,
-        runExecutor: requireExecutor(),
-        stepResults: new StepResultStore(db),
-        lanes: SprintLaneStore.getInstance(),
-        clearPendingGateItems: (id) => HumanStepManager.getInstance().clearPendingGateItems(id),
-      }),
+    rewind,
     takeBack: (runId, text) => services.runExecutor?.dequeueInput(runId, text) ?? false,
     interruptAndSend: async (runId, text) =>
       interruptAndSendHandler(runId, text, {
@@ -160,6 +166,14 @@ function createRunControl(services: AppServices, stopping: ReturnType<typeof sto
         ...stopping,
         abortProgrammaticWalk: (id) => services.runExecutor?.requestProgrammaticCancel(id) ?? false,
       }),
+    addressFindings: async (runId) =>
+      addressFindingsHandler(runId, { db, runExecutor: requireExecutor(), nudge, rewind }),
+    canAddressFindings: (runId) => canAddressFindings(runId, { db, lanes: SprintLaneStore.getInstance() }),
+    setPermissionMode(runId, mode) {
+      const sessionId = selectRun(db, runId)?.session_id;
+      const isUpdated = sessionId && updateSessionAgentPermissionMode(services, sessionId, mode).ok;
+      return isUpdated ? { updated: true } : { noOp: true, reason: 'not_found' };
+    },
     retry: async (runId, stepId) =>
       retryRunHandler(runId, stepId, {
         ...{ db, runQueues, logger },

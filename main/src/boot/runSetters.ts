@@ -1,4 +1,6 @@
 import { isAgentProviderAllowed, RUNTIMES_OF } from '../../../shared/agents';
+import type { DatabaseLike } from '../../../shared/types/seams';
+import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
 import { managerOfLane } from '../ipc/chat/laneManagers';
 import type { AppServices } from '../ipc/services';
 import { listRunAgentTargets } from '../orchestrator/agents/runAgents';
@@ -19,13 +21,25 @@ import {
   setStartRunDeps,
 } from '../orchestrator/rpc/routers/runs';
 import { createFinalGateHandover } from '../orchestrator/runControl/finalGateHandover';
+import { createQuickSessionCore, type QuickSessionPlan } from '../services/quickSessionCore';
+import { resolveIdeaSessionIdentity } from '../services/sessions/ideaSession';
 import { checkAgentTools } from './agentToolsComposition';
+import { quickSessionServices } from './chatComposition';
 import { isExecuting } from './runComposition';
 
 /** Lets the page start and steer runs. Each setter replaces its whole record, so each is called here and only once. */
 export function connectRunRouters(services: AppServices): void {
   const { runLauncher, runExecutor, sessionManager, databaseService, logger } = services;
-  if (runLauncher) setStartRunDeps({ runLauncher, sessionManager });
+  const db = makeDatabaseLike(databaseService);
+  const quickSessions = quickSessionServices(services);
+  if (runLauncher) {
+    setStartRunDeps({
+      ...{ runLauncher, sessionManager },
+      createHostSession: async (parent, ideaId) =>
+        (await createQuickSessionCore(quickSessions, hostSessionPlan(db, parent, ideaId))).sessionId,
+      discardSession: quickSessions.discardSession,
+    });
+  }
   setRunControlDeps(services.runControl);
   const { runControl } = services;
   setRunCloseoutDeps({
@@ -41,7 +55,6 @@ export function connectRunRouters(services: AppServices): void {
     reapRunArtifacts: (projectId, runId) => services.reapRunArtifacts?.(projectId, runId),
     logger: services.logger,
   });
-  const db = makeDatabaseLike(databaseService);
   setAgentTargetDeps({
     db,
     logger,
@@ -72,4 +85,18 @@ export function connectRunRouters(services: AppServices): void {
     applyGateSideEffects: async (gate) => GateSideEffects.tryGetInstance()?.apply(gate),
   });
   checkAgentTools();
+}
+
+/** As the session of the run that has left the idea out, with a worktree of its own. */
+function hostSessionPlan(db: DatabaseLike, parent: WorkflowRunRow, ideaId: string): QuickSessionPlan {
+  const { nameHint, displayName } = resolveIdeaSessionIdentity(db, ideaId);
+  return {
+    projectId: parent.project_id,
+    worktreeName: nameHint,
+    displayName,
+    baseBranch: parent.base_branch ?? undefined,
+    agentProvider: parent.agent_provider,
+    agentRuntime: parent.agent_runtime,
+    substrate: parent.substrate,
+  };
 }

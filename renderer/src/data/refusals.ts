@@ -94,6 +94,7 @@ export const NO_OP_SENTENCES: Record<NoOpReason, string> = {
   not_rewindable: 'The run cannot go back now.',
   not_sdk: 'The run works in a terminal. Stop it there.',
   not_switchable: 'The run cannot be handed over now.',
+  parked: 'The run is just coming to rest. Try again in a moment.',
   target_not_prior: 'A run can only go back to an earlier step.',
   task_not_found: 'The task is no longer part of the run.',
   unknown_step: 'The run has no such step.',

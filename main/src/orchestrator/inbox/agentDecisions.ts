@@ -9,6 +9,11 @@ import type { CreateReviewItem } from './reviewItemChanges';
 
 const IDEA_SIZE_GUARD = 'idea-size-guard';
 
+/** Whether the item asks what to do with an idea that is too large to be planned with others. */
+export function isIdeaSizeGuard({ source }: { source: string | null }): boolean {
+  return source === HUMAN_GATE_SOURCE_PREFIX + IDEA_SIZE_GUARD;
+}
+
 /** The gates that an agent leading a run opens by itself. */
 const AGENT_GATES = ['approve-ideas', 'approve-designs', 'approve-design', 'approve-brief', IDEA_SIZE_GUARD];
 

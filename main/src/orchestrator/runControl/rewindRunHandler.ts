@@ -109,7 +109,8 @@ export async function rewindRunHandler(
   return { delivered: true, stepId, abortedLiveWalk, fanOutKeptSettled: kept.length > 0 };
 }
 
-function planRewind(
+/** The refusal tells whoever offers to rewind a run why that would not do. */
+export function planRewind(
   run: WorkflowRunRow | null,
   stepId: string,
   { db, lanes }: Pick<RewindRunDeps, 'db' | 'lanes'>,

@@ -87,7 +87,7 @@ export const reviewItemsRouter = router({
         surface: z.enum(DECISION_SURFACES).optional(),
       }),
     )
-    .mutation(({ ctx, input }) => coded(() => resolve(databaseOf(ctx, 'resolve'), input))),
+    .mutation(({ ctx, input }) => settleReviewItem(databaseOf(ctx, 'resolve'), input)),
   dismiss: protectedProcedure
     .input(ofItem.extend({ resolution: z.string().optional() }))
     .mutation(({ ctx, input }) => coded(() => dismiss(databaseOf(ctx, 'dismiss'), input))),
@@ -141,6 +141,11 @@ async function coded<Result>(work: () => Promise<Result>): Promise<Result> {
   } catch (error) {
     return rethrowAsRpcError(error, reviewItemCodes, taskChangeCodes);
   }
+}
+
+/** As a person decides, with all that follows. */
+export function settleReviewItem(db: DatabaseLike, decision: ReviewItemDecision) {
+  return coded(() => resolve(db, decision));
 }
 
 async function resolve(db: DatabaseLike, decision: ReviewItemDecision) {

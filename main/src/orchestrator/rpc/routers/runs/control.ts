@@ -1,6 +1,8 @@
 import { TRPCError } from '@trpc/server';
 import { z } from 'zod';
-import type { NoOp } from '../../../../../../shared/types/noOp';
+import type { NoOp, NoOpReason } from '../../../../../../shared/types/noOp';
+import { PERMISSION_MODES, type PermissionMode } from '../../../../../../shared/types/permissionMode';
+import type { AddressFindingsResult } from '../../../runControl/addressFindingsHandler';
 import type { HandoverResult } from '../../../runControl/handoverRunHandler';
 import type { LaneRewindResult } from '../../../runControl/laneRewindHandler';
 import type { NudgeResult, NudgeRunOptions } from '../../../runControl/nudgeRunHandler';
@@ -35,6 +37,11 @@ export interface RunControl {
     reviewItemId: string,
     answerText: string,
   ): Promise<{ delivered: true } | NoOp>;
+  /** Sends a run back to work on what was found wrong with it. */
+  addressFindings(runId: string): Promise<AddressFindingsResult>;
+  canAddressFindings(runId: string): { canAddress: boolean; reason?: NoOpReason };
+  /** For the whole session of the run, and whatever the run does. */
+  setPermissionMode(runId: string, mode: PermissionMode): { updated: true } | NoOp<'not_found'>;
 
   // For the supervisor of a run, which people ask for it
 
@@ -80,6 +87,11 @@ export const controlProcedures = {
   interruptAndSend: said.mutation(({ input }) =>
     requireRunControl().interruptAndSend(input.runId, input.text),
   ),
+  addressReviewFindings: ofRun.mutation(({ input }) => requireRunControl().addressFindings(input.runId)),
+  canAddressReviewFindings: ofRun.query(({ input }) => requireRunControl().canAddressFindings(input.runId)),
+  setPermissionMode: protectedProcedure
+    .input(z.strictObject({ runId: z.string().min(1), permissionMode: z.enum(PERMISSION_MODES) }))
+    .mutation(({ input }) => requireRunControl().setPermissionMode(input.runId, input.permissionMode)),
   answerRecoveryGate: protectedProcedure
     .input(z.strictObject({ projectId: z.int(), reviewItemId: z.string().min(1), answerText: words }))
     .mutation(({ input }) =>

@@ -5,6 +5,7 @@
  *   queries.ts        what there is to know about them; subscriptions.ts tells when it changes
  *   turns.ts          what the agents of their steps said
  *   control.ts        speaks to them, cancels and pauses them, and begins them anew
+ *   sizeGuards.ts     decides about ideas that are too large to plan with others
  *   closeOut.ts       ends those that have a worktree of their own
  *   agentTargets.ts   sends their agents elsewhere after a limit
  *   terminalRelay.ts  types into the terminals of agents
@@ -14,6 +15,7 @@ import { agentTargetProcedures } from './agentTargets';
 import { closeOutProcedures } from './closeOut';
 import { controlProcedures } from './control';
 import { queryProcedures } from './queries';
+import { sizeGuardProcedures } from './sizeGuards';
 import { startProcedures } from './start';
 import { subscriptionProcedures } from './subscriptions';
 import { terminalRelay } from './terminalRelay';
@@ -32,6 +34,7 @@ export const runsRouter = router({
   ...turnProcedures,
   ...controlProcedures,
   ...agentTargetProcedures,
+  ...sizeGuardProcedures,
   ...closeOutProcedures,
   ...terminalRelay,
 });

@@ -15,6 +15,7 @@ import {
 } from '../../../../../../shared/types/executionModel';
 import type { NoOp } from '../../../../../../shared/types/noOp';
 import { PERMISSION_MODES } from '../../../../../../shared/types/permissionMode';
+import type { WorkflowRunRow } from '../../../../../../shared/types/workflowRows';
 import { withoutAbsent } from '../../../../../../shared/utils/withoutAbsent';
 import { errorMessage } from '../../../../utils/errorMessage';
 import { selectTaskById } from '../../../backlogReadModel';
@@ -30,6 +31,10 @@ import { protectedProcedure } from '../../procedures';
 export interface StartRunDeps {
   runLauncher: Pick<RunLauncher, 'launch'>;
   sessionManager: { getProjectById(projectId: number): { path: string } | null | undefined };
+  /** Makes a session for another run on an idea that `parent` has left out, and answers its id. */
+  createHostSession: (parent: WorkflowRunRow, ideaId: string) => Promise<string>;
+  /** Takes it back. */
+  discardSession: (sessionId: string) => Promise<void>;
 }
 
 let deps: StartRunDeps | undefined;
