@@ -1,0 +1,129 @@
+import { existsSync, readdirSync, readlinkSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { eventually } from '../builders';
+import { answersToolCall, type Scenario } from '../model/scriptedModel';
+import { agentAtWork } from './agentAtWork';
+
+/** A run with one step and a last gate. */
+async function steppedRun(scenario: Scenario) {
+  const program = await agentAtWork(scenario);
+  const { page, rpc, projectId } = program;
+  const step = { mcps: [], retries: 0 };
+  const steps = [
+    { ...step, id: 'make', name: 'Make it', agent: 'implement' },
+    { ...step, id: 'look', name: 'Look at it', agent: 'human', human: true },
+  ];
+  const definition = { id: 'custom', phases: [{ id: 'paint', label: 'Paint', color: '#3b6dd6', steps }] };
+  const { id: workflowId } = await rpc.workflows.createCustom.mutate({
+    projectId,
+    name: 'Paint',
+    definition,
+  });
+  const sessionId = await page.evaluate(async (project) => {
+    const { createQuick } = window.desktopApi.sessions;
+    const session = await createQuick({ projectId: project, branchName: 'paint', substrate: 'sdk' });
+    return (session.success && session.data?.sessionId) || '';
+  }, projectId);
+  return { ...program, start: () => rpc.runs.start.mutate({ workflowId, projectId, sessionId }) };
+}
+
+/** Those of the agents, whichever way they were started. */
+const processesIn = (folder: string) =>
+  readdirSync('/proc')
+    .filter((entry) => /^\d+$/.test(entry))
+    .filter((pid) => {
+      try {
+        return readlinkSync(`/proc/${pid}/cwd`).startsWith(folder);
+      } catch {
+        return false;
+      }
+    })
+    .map(Number);
+
+test('a run can be paused in mid-turn, goes on, and at its end an agent takes over with what a person says', {
+  timeout: 180_000,
+}, async () => {
+  const heard: string[] = [];
+  const { rpc, projectId, start } = await steppedRun(({ body }) => {
+    const words = JSON.stringify(body.messages);
+    heard.push(words);
+    if (words.includes('In green')) return words.includes('And the door') ? 'The door, too.' : 'It is green.';
+    return heard.length === 1 ? { delayMs: 60_000 } : 'Painted.';
+  });
+  const { runId, worktreePath } = await start();
+  const statusOf = async () => (await rpc.runs.get.query({ runId })).status;
+  await eventually(() => heard.length).toBe(1);
+  expect(await rpc.runs.pause.mutate({ runId })).toEqual({ success: true });
+  expect(await statusOf()).toBe('paused');
+  expect(processesIn(worktreePath)).toEqual([]);
+  expect(await rpc.runs.resume.mutate({ runId })).toEqual({ delivered: true });
+  const gates = async () =>
+    (await rpc.reviewItems.list.query({ projectId, status: 'pending' })).map(({ source }) => source);
+  await eventually(gates).toEqual(['gate:human-step:look']);
+  expect(heard).toHaveLength(2);
+
+  const said = { runId, text: 'In green, please' };
+  expect(await rpc.monitor.send.mutate(said)).toEqual({ delivered: true, handedOver: true });
+  await eventually(statusOf).toBe('awaiting_review');
+  expect(await gates()).toEqual([]);
+  expect(heard[2]).toContain('look — Look at it');
+  expect(heard[2]).not.toContain('Painted.');
+  expect(await rpc.runs.queueInput.mutate({ runId, text: 'And the door' })).toEqual({ delivered: true });
+  await eventually(async () => JSON.stringify(await rpc.runs.getMessages.query({ runId }))).toContain(
+    'The door, too.',
+  );
+  expect(heard[3]).toContain('It is green.');
+});
+
+test('a canceled run leaves no agent behind, and its work stays', { timeout: 180_000 }, async () => {
+  let isAtWork = false;
+  const { rpc, start, git } = await steppedRun(() => {
+    isAtWork = true;
+    return { delayMs: 60_000 };
+  });
+  const { runId, worktreePath, branchName } = await start();
+  await eventually(() => isAtWork).toBe(true);
+  expect(processesIn(worktreePath)).not.toEqual([]);
+  expect(await rpc.runs.cancel.mutate({ runId })).toEqual({ success: true });
+  expect(processesIn(worktreePath)).toEqual([]);
+  expect(await rpc.runs.get.query({ runId })).toMatchObject({ status: 'canceled', outcome: 'canceled' });
+  expect(existsSync(worktreePath)).toBe(true);
+  expect(await git(['branch', '--list', branchName])).toContain(branchName);
+  expect(await rpc.runs.cancel.mutate({ runId })).toEqual({ noOp: true, reason: 'terminal' });
+});
+
+test('a question outlives its agent and the program, and its answer reaches the run', {
+  timeout: 180_000,
+}, async () => {
+  const question = {
+    question: 'Which colour?',
+    header: 'Colour',
+    multiSelect: false,
+    options: [] as object[],
+  };
+  question.options = ['Red', 'Green'].map((label) => ({ label, description: label }));
+  const { rpc, projectId, start, restart } = await steppedRun((request) => {
+    if (JSON.stringify(request.body.messages).includes('Make it green')) return 'It is green.';
+    if (answersToolCall(request)) return 'Nobody answered.';
+    return [{ type: 'tool', name: 'AskUserQuestion', input: { questions: [question] } }];
+  });
+  await rpc.config.update.mutate({ defaultExecutionModel: 'orchestrated' });
+  const { runId, worktreePath } = await start();
+  await eventually(async () => (await rpc.runs.get.query({ runId })).status).toBe('awaiting_input');
+  for (const pid of processesIn(worktreePath)) process.kill(pid, 'SIGKILL');
+  const findGate = async (program: typeof rpc) =>
+    (await program.reviewItems.list.query({ projectId, status: 'pending' })).find(
+      ({ source }) => source === 'ask-user-question-recovery',
+    );
+  await eventually(async () => (await findGate(rpc))?.title).toContain('Which colour?');
+
+  const next = await restart();
+  expect((await next.runs.get.query({ runId })).status).toBe('awaiting_review');
+  const { id: reviewItemId } = (await findGate(next))!;
+  const answer = { projectId, reviewItemId, answerText: 'Make it green' };
+  expect(await next.runs.answerRecoveryGate.mutate(answer)).toEqual({ delivered: true });
+  await eventually(async () => JSON.stringify(await next.runs.getMessages.query({ runId }))).toContain(
+    'It is green.',
+  );
+  expect(await findGate(next)).toBeUndefined();
+});
