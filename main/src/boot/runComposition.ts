@@ -2,6 +2,7 @@ import { managerOfLane } from '../ipc/chat/laneManagers';
 import type { AppServices } from '../ipc/services';
 import { makeDatabaseLike } from '../orchestrator/databaseLike';
 import { DynamicWorkflowTracker } from '../orchestrator/dynamicWorkflows';
+import { GateSideEffects } from '../orchestrator/gateSideEffects';
 import { selectFindingForSeed } from '../orchestrator/inbox/findings';
 import { Orchestrator } from '../orchestrator/orchestrator';
 import { hasPendingQuestionRecovery } from '../orchestrator/reviewItemListing';
@@ -114,6 +115,7 @@ function createExecutor(services: AppServices, publisher: RunStreamPublisher): R
     },
     hasRunningDynamicWorkflow: (runId) =>
       DynamicWorkflowTracker.tryGetInstance()?.hasRunningForRun(runId) ?? false,
+    reconcileAtSettle: (runId) => GateSideEffects.tryGetInstance()?.reconcileAtSettle(runId),
     hasOpenQuestion: (runId) => hasPendingQuestionRecovery(db, runId),
   });
   return runExecutor;

@@ -27,6 +27,7 @@ import { retryRunHandler } from '../orchestrator/runControl/retryRunHandler';
 import { rewindRunHandler } from '../orchestrator/runControl/rewindRunHandler';
 import type { RunExecutor } from '../orchestrator/runExecutor';
 import { isLatestRunTurnCompleted } from '../orchestrator/runs/runListings';
+import { selectSessionRuns } from '../orchestrator/runs/sessionRunOutcomes';
 import { StepResultStore } from '../orchestrator/runs/stepResultStore';
 import { updateSessionAgentPermissionMode } from '../orchestrator/sessions/sessionPermissionMode';
 import { SprintLaneStore } from '../orchestrator/sprintLaneStore';
@@ -63,10 +64,15 @@ export function composeRunControl(services: AppServices): void {
       }
     }
   };
-  services.cancelHostedRuns = (sessionId) =>
-    forEachHosted(sessionId, 'session dismiss: cancel of hosted run', (runId) =>
+  services.cancelHostedRuns = async (sessionId) => {
+    await forEachHosted(sessionId, 'session dismiss: cancel of hosted run', (runId) =>
       services.runControl?.cancel(runId),
     );
+    // Also those that had ended: people could still talk to their supervisor.
+    for (const { id } of selectSessionRuns(databaseService.getDb(), sessionId)) {
+      services.runExecutor?.disposeMonitorResources(id);
+    }
+  };
   services.endHostedRuns = (sessionId, outcome) =>
     forEachHosted(sessionId, 'session delivered: end of hosted run', async (runId) => {
       if (!isChatRun(databaseService.getDb(), runId)) await endRunHandler(runId, outcome, stopping);
