@@ -99,3 +99,22 @@ test('a run that waits at a gate when the program quits still waits there afterw
   await next.reviewItems.resolve.mutate({ projectId, reviewItemId: gate?.id ?? '', outcome: 'approve' });
   await eventually(stateOf).not.toBe('approve-idea');
 });
+
+test('a run in a terminal rests after its turn, and hears what is said to it', {
+  timeout: 180_000,
+}, async () => {
+  let turns = 0;
+  const { page, rpc, projectId } = await agentAtWork(() => `Turn ${++turns}`);
+  const sessionId = await newSession(page, projectId);
+  const workflows = await rpc.workflows.list.query({ projectId });
+  const workflowId = workflows.find(({ name }) => name === 'planner')?.id ?? '';
+  const choices = { substrate: 'interactive', executionModel: 'orchestrated' } as const;
+  const { runId } = await rpc.runs.start.mutate({ workflowId, projectId, sessionId, ...choices });
+  const transcript = async () => JSON.stringify(await rpc.runs.getMessages.query({ runId }));
+  const status = async () => (await rpc.runs.get.query({ runId })).status;
+  await eventually(status).toBe('awaiting_review');
+  const before = await transcript();
+  expect(await rpc.runs.queueInput.mutate({ runId, text: 'And now?' })).toEqual({ delivered: true });
+  await eventually(transcript).not.toBe(before);
+  await eventually(status).toBe('awaiting_review');
+});

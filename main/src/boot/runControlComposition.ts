@@ -33,6 +33,7 @@ import { updateSessionAgentPermissionMode } from '../orchestrator/sessions/sessi
 import { SprintLaneStore } from '../orchestrator/sprintLaneStore';
 import { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
 import { selectRun } from '../orchestrator/workflowStore';
+import { isTurnRelay } from '../services/panels/laneSeams';
 import { errorMessage } from '../utils/errorMessage';
 
 import { awaitTurnStart } from './runLiveComposition';
@@ -121,6 +122,11 @@ function createRunControl(services: AppServices, stopping: ReturnType<typeof sto
     nudge,
     async say(runId, text) {
       const { runExecutor } = services;
+      const terminal = dispatchFacade.resolveManager(runId);
+      if (terminal.isPanelRunning(runId) && isTurnRelay(terminal)) {
+        terminal.relayUserTurn(runId, text); // its execution goes on for as long as the terminal lives
+        return { delivered: true };
+      }
       // An execution outlives its last turn by a moment, in which nothing would be delivered any more.
       if (!runExecutor?.hasActiveExecution(runId) || isLatestRunTurnCompleted(db, runId)) {
         return nudge(runId, text, { deliveredAt: 'turn-start' });
