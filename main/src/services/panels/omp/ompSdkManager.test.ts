@@ -54,7 +54,31 @@ test('a chat shows its work, asks about a command, and goes on with the same pro
     exit: [{ exitCode: 0 }, { exitCode: 0 }],
     error: [],
   });
-});
+}, 60_000); // the program is built first
+
+test('what a sub-agent wants to run is asked about like everything else', async () => {
+  let isSent = false;
+  const lane = await ompLane(({ body }) => {
+    const said = JSON.stringify(body.messages);
+    if (said.includes('Brew')) {
+      if (isSent) return 'Done.';
+      isSent = true;
+      return [{ type: 'tool', name: 'task', input: { context: 'For tea', tasks: [{ task: 'Heat water' }] } }];
+    }
+    return said.includes('has been denied')
+      ? [{ type: 'tool', name: 'yield', input: { result: { data: 'cold' } } }]
+      : [{ type: 'tool', name: 'bash', input: { command: 'touch hot' } }];
+  });
+  const asked: string[] = [];
+  const approvals = ApprovalRouter.getInstance();
+  approvals.on('approvalCreated', ({ id, toolName }) => {
+    asked.push(toolName);
+    void approvals.respond(id, { behavior: toolName === 'Bash' ? 'deny' : 'allow' });
+  });
+  expect(await lane.chat('Brew', { agentPermissionMode: 'acceptEdits' })).toEqual({ resultText: 'Done.' });
+  expect(asked).toEqual(['Agent', 'Bash']);
+  expect(existsSync(join(lane.session.worktree_path, 'hot'))).toBe(false);
+}, 60_000);
 
 test('a question reaches the inbox, a fault the transcript, and a stop an agent that waits', async () => {
   const ask = (question: string) => ({
