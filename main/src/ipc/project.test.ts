@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { NewProject } from '../../../shared/types/project';
@@ -59,7 +59,17 @@ test('a folder becomes a project once it is a repository', async () => {
   expect(added).toMatchObject({ success: true, data: { name: 'New', path, run_script: 'make' } });
   expect(runGit(path, ['ls-tree', '-r', '--name-only', 'HEAD'])).toBe('index.html\n');
   expect(askAboutTrust).toHaveBeenCalledOnce();
-  expect(await add({})).toEqual({ success: false, error: 'This folder is a project already' });
+  const link = join(temporaryFolder(), 'link');
+  symlinkSync(path, link);
+  for (const way of [path, link]) {
+    const error = 'This folder is the project “New” already';
+    expect(await add({ path: way })).toEqual({ success: false, error });
+  }
+  const part = await add({ path: join(path, 'web'), initGit: true });
+  expect(part).toEqual({
+    success: false,
+    error: `This folder is part of the repository at ${path}. Add that one`,
+  });
   expect(databaseService.getAllProjects()).toHaveLength(2);
 });
 

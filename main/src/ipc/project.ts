@@ -1,8 +1,8 @@
-import { existsSync, statSync } from 'node:fs';
+import { existsSync, realpathSync, statSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 import { z } from 'zod';
 import type { ListedProject, NewProject, NewProjectAnswer, Project } from '../../../shared/types/project';
-import { isRepositoryRoot } from '../services/git';
+import { isRepositoryRoot, repositoryAround } from '../services/git';
 import type { GitStatusManager } from '../services/gitStatusManager';
 import type { Messaging } from '../shell';
 import { errorMessage } from '../utils/errorMessage';
@@ -132,10 +132,12 @@ async function addProject(
   const path = resolve(given.path); // without a slash at its end
   if (!statSync(path, { throwIfNoEntry: false })?.isDirectory())
     return refuse(`There is no folder at ${path}`);
-  if (databaseService.getAllProjects().some((project) => project.path === path)) {
-    return refuse('This folder is a project already');
-  }
+  const place = placeOf(path);
+  const known = databaseService.getAllProjects().find((project) => placeOf(project.path) === place);
+  if (known) return refuse(`This folder is the project “${known.name}” already`);
   if (!(await isRepositoryRoot(path))) {
+    const around = await repositoryAround(path);
+    if (around) return refuse(`This folder is part of the repository at ${around}. Add that one`);
     if (!initGit) return { ...refuse('This folder is not a git repository'), reason: 'not_a_repository' };
     await beginHistory(path);
   }
@@ -150,6 +152,15 @@ async function addProject(
   );
   askAboutTrust(project.id);
   return { success: true, data: project };
+}
+
+/** The same for every link that leads there. */
+function placeOf(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return path; // it is gone
+  }
 }
 
 async function toListedProject(project: Project): Promise<ListedProject> {

@@ -33,6 +33,7 @@ export {
   hasBranchesAt,
   isPartOfOtherCheckout,
   isRepositoryRoot,
+  repositoryAround,
   resolveGitRefToSha,
 } from './refs';
 export { invalidateDiskUsage, removeWorktree, type WorktreeCleanup } from './removeWorktree';

@@ -64,6 +64,16 @@ export async function isRepositoryRoot(directory: string): Promise<boolean> {
   }
 }
 
+/** The repository whose files lie in the folder; undefined also where that repository leaves the folder alone. */
+export async function repositoryAround(directory: string): Promise<string | undefined> {
+  try {
+    const root = await rootAround(directory);
+    return (await askGitWhether(directory, ['check-ignore', '--quiet', '.'])) ? undefined : root;
+  } catch {
+    return undefined;
+  }
+}
+
 /**
  * Whether git would work on another folder than this one. A removed worktree can leave a plain folder inside the
  * project, where git answers for the project, and a write would go there. False when git gives no answer.
