@@ -12,7 +12,7 @@ import { answeringWithReason, refuse } from './requests';
 export { resolveWithinRoot } from '../utils/resolveWithinRoot';
 
 export interface FileOpsDeps {
-  sessionManager: Pick<SessionManager, 'getSession'>;
+  sessionManager: Pick<SessionManager, 'getSession' | 'getProjectById'>;
   logger: LoggerLike;
 }
 
@@ -20,12 +20,13 @@ const MAX_MATCHES = 100;
 
 export function createFileOps({ sessionManager, logger }: FileOpsDeps): WorkspaceFileOps {
   return {
-    async search({ sessionId, query, directory = '' }) {
+    async search({ sessionId, projectId, query, directory = '' }) {
       try {
-        const session = sessionManager.getSession(sessionId);
-        if (!session) throw new Error(`Session not found: ${sessionId}`);
+        const worktreePath = sessionId
+          ? sessionManager.getSession(sessionId)?.worktreePath
+          : sessionManager.getProjectById(projectId ?? 0)?.path;
+        if (!worktreePath) throw new Error(`Session not found: ${sessionId}`);
         if (query.split(/[\\/]/).includes('..')) throw new Error('A search does not lead out of its folder');
-        const { worktreePath } = session;
         const folder = resolveWithinRoot(worktreePath, join(worktreePath, directory), 'Search directory');
         return { success: true, files: await findFiles(folder, query) };
       } catch (error) {

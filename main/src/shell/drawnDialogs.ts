@@ -1,7 +1,7 @@
 /** Dialogs that the program draws in its own window, for systems without a dialog program, and its menus. */
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import type { MenuItem, MessageBoxOptions, OpenDialogAnswer, OpenDialogOptions } from './desktop';
 
 /** Runs a script in the page that shows the dialog, and answers its value. */
@@ -29,17 +29,20 @@ export async function drawOpenDialog(inPage: InPage, options: OpenDialogOptions)
   const wantsFolder = options.properties?.includes('openDirectory') ?? false;
   const title = options.title ?? (wantsFolder ? 'Choose a folder' : 'Choose a file');
   let folder = options.defaultPath ?? homedir();
+  let refusal = '';
   for (;;) {
     const { folders, files } = readFolder(folder);
     // With the keyboard one goes on down to a repository, and takes that.
     const isAim = folders.length === 0 || existsSync(join(folder, '.git'));
     const step = await draw<BrowsingStep>(inPage, {
       title,
-      text: folder,
+      text: refusal,
+      field: { label: 'Path', value: folder },
       rows: [
         { label: '↑ The folder above', answer: { open: dirname(folder) } },
         ...folders.map((name, index) => ({
           label: `${name}/`,
+          note: existsSync(join(folder, name, '.git')) ? 'repository' : undefined,
           answer: { open: join(folder, name) },
           hasFocus: index === 0 && !(wantsFolder && isAim),
         })),
@@ -52,7 +55,11 @@ export async function drawOpenDialog(inPage: InPage, options: OpenDialogOptions)
     });
     if (!step) return { canceled: true, filePaths: [] };
     if ('take' in step) return { canceled: false, filePaths: [step.take] };
-    folder = step.open;
+    const wanted = resolve(folder, step.open.trim().replace(/^~(?=$|[\\/])/, homedir()));
+    const kind = statSync(wanted, { throwIfNoEntry: false });
+    refusal = kind ? '' : `There is nothing at ${wanted}.`;
+    if (kind?.isFile() && !wantsFolder) return { canceled: false, filePaths: [wanted] };
+    if (kind) folder = kind.isDirectory() ? wanted : dirname(wanted);
   }
 }
 
@@ -71,6 +78,8 @@ function readFolder(folder: string): { folders: string[]; files: string[] } {
 
 interface Choice {
   label: string;
+  /** Stands behind it. */
+  note?: string;
   answer: unknown;
   isDefault?: boolean;
   /** Has the focus at first, before a default choice below it. */
@@ -81,6 +90,8 @@ interface Choice {
 interface DrawnDialog {
   title?: string;
   text?: string;
+  /** What is typed there and sent with Enter is answered as what to open. */
+  field?: { label: string; value: string };
   /** Choices one below the other. */
   rows?: Choice[];
   buttons?: Choice[];
@@ -93,7 +104,14 @@ async function draw<Answer>(inPage: InPage, dialog: DrawnDialog): Promise<Answer
 }
 
 /** Sent to the page as text, so it uses nothing from outside itself. */
-function showDialog({ title, text, rows = [], buttons = [], isAtPointer }: DrawnDialog): Promise<unknown> {
+function showDialog({
+  title,
+  text,
+  field,
+  rows = [],
+  buttons = [],
+  isAtPointer,
+}: DrawnDialog): Promise<unknown> {
   return new Promise((resolve) => {
     const add = (parent: Element, name: string, content: string, style: string) => {
       const element = document.createElement(name);
@@ -119,11 +137,28 @@ function showDialog({ title, text, rows = [], buttons = [], isAtPointer }: Drawn
       button.className = look;
       button.autofocus = choice.hasFocus ?? choice.isDefault ?? false;
       button.disabled = choice.isDisabled ?? false;
+      if (choice.note) add(button, 'small', choice.note, 'margin-left:8px;color:var(--ink-3,gray)');
       button.onclick = () => end(choice.answer);
     };
 
     if (title) add(dialog, 'strong', title, 'font-size:1.1em');
     if (text) add(dialog, 'p', text, 'white-space:pre-line;overflow-wrap:anywhere;margin:4px 0 10px');
+    if (field) {
+      const input = add(
+        dialog,
+        'input',
+        '',
+        'display:block;box-sizing:border-box;width:100%;margin:8px 0;padding:5px 8px;color:inherit;' +
+          'font:12px/18px var(--font-code,monospace);background:var(--sheet,Field);' +
+          'border:1px solid var(--edge,gray);border-radius:5px',
+      ) as HTMLInputElement;
+      input.ariaLabel = field.label;
+      input.value = field.value;
+      input.onkeydown = (event) => {
+        if (event.key === 'Enter' && !event.isComposing) end({ open: input.value });
+        if (event.key !== 'Escape') event.stopPropagation();
+      };
+    }
     const list = add(dialog, 'div', '', 'max-height:20rem;overflow:auto');
     for (const row of rows) {
       addChoice(list, row, 'hit', 'display:block;width:100%;text-align:left;border:0;color:inherit');

@@ -5,12 +5,12 @@ import { fileNameOf } from './attachments';
 import type { Attachments } from './useAttachments';
 
 /** What goes with the next message. */
-export function AttachedFiles({ paths, remove }: Attachments) {
+export function AttachedFiles({ paths, lengths, remove }: Attachments) {
   return paths.map((path) => (
     <div className="queued" key={path}>
       <Paperclip aria-hidden />
       <span className="cut grow" title={path}>
-        {fileNameOf(path)}
+        {fileNameOf(path)} {lengths.has(path) && <small className="dim">{lengths.get(path)}</small>}
       </span>
       <Button
         look="bare"

@@ -38,7 +38,7 @@ export function Dock({ session, panel, onSend }: DockProps) {
   const fileInput = useRef<HTMLInputElement>(null);
   const isAsked = useAsks().waiting.some(({ place }) => place.item === session.id);
   useReadyToType(field, isAsked);
-  const names = useFileNames({ sessionId: session.id, draft, onWrite: write, field });
+  const names = useFileNames({ of: { sessionId: session.id }, draft, onWrite: write, field });
 
   const name = AGENT_PROVIDER_LABELS[session.agentProvider];
   const isOn = workingProviders(useSettings())[session.agentProvider];
@@ -71,6 +71,7 @@ export function Dock({ session, panel, onSend }: DockProps) {
         <Composer
           placeholder={`Message ${name}, @ for a file`}
           draft={draft}
+          hasFiles={files.paths.length > 0}
           onWrite={names.write}
           isWorking={isAtWork(panel)}
           offBecause={offBecause}

@@ -1,4 +1,5 @@
 import { classes } from '../components/classes';
+import { PathText } from '../components/PathText';
 import type { FileNamesState } from './useFileNames';
 
 /** Files whose name the person has begun to write. The text field keeps the focus and chooses with its keys. */
@@ -15,7 +16,9 @@ export function FileNames({ files, index, choose }: Pick<FileNamesState, 'files'
           onPointerDown={(event) => event.preventDefault()}
           onClick={() => choose(path)}
         >
-          <code className="cut">{path}</code>
+          <code className="cut">
+            <PathText path={path} />
+          </code>
         </div>
       ))}
     </div>

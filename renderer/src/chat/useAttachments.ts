@@ -1,4 +1,5 @@
 import type { ClipboardEvent } from 'react';
+import { counted } from '../components/words';
 import { pathOfFile, requests } from '../data/requests';
 import { draftOf, useDraft } from '../data/useDraft';
 import { attempt } from '../overlays/toastMessages';
@@ -8,6 +9,8 @@ const LONGEST_PASTE = 6000;
 
 export interface Attachments {
   paths: readonly string[];
+  /** How long the pasted texts among them are: "240 lines". */
+  lengths: ReadonlyMap<string, string>;
   add: (files: readonly File[]) => void;
   remove: (path: string) => void;
   /** Instead of those that are there. */
@@ -23,6 +26,7 @@ export function useAttachments(draftKey: string, ownerId: string): Attachments {
   const key = `${draftKey}:files`;
   const [stored, store] = useDraft(key);
   const paths = toPaths(stored);
+  const [storedLengths, storeLengths] = useDraft(`${draftKey}:lengths`);
   const put = (next: readonly string[]) => store(next.join('\n'));
   // Others may have come since this was drawn.
   const putBack = (added: readonly string[]) => put([...new Set([...toPaths(draftOf(key).get()), ...added])]);
@@ -31,6 +35,7 @@ export function useAttachments(draftKey: string, ownerId: string): Attachments {
   const add = (files: readonly File[]) => void attempt(() => append(pathsOf(files, ownerId)));
   return {
     paths,
+    lengths: toLengths(storedLengths),
     add,
     remove: (path) => put(paths.filter((kept) => kept !== path)),
     put,
@@ -41,11 +46,20 @@ export function useAttachments(draftKey: string, ownerId: string): Attachments {
       if (files.length === 0 && text.length <= LONGEST_PASTE) return;
       event.preventDefault();
       if (files.length > 0) return add([...files]);
-      const saved = async () => [await requests.sessions.saveLargeText(ownerId, text)];
+      const saved = async () => {
+        const path = await requests.sessions.saveLargeText(ownerId, text);
+        const kept = paths.filter((one) => toLengths(storedLengths).has(one));
+        const lines = [...kept.map((one) => `${one}\t${toLengths(storedLengths).get(one)}`)];
+        storeLengths([...lines, `${path}\t${counted(text.trimEnd().split('\n').length, 'line')}`].join('\n'));
+        return [path];
+      };
       void attempt(() => append(saved()));
     },
   };
 }
+
+const toLengths = (stored: string): ReadonlyMap<string, string> =>
+  new Map(toPaths(stored).map((line) => line.split('\t') as [path: string, length: string]));
 
 const toPaths = (stored: string): string[] => stored.split('\n').filter(Boolean);
 

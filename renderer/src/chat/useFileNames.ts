@@ -7,14 +7,15 @@ const SHOWN = 8;
 export type FileNamesState = ReturnType<typeof useFileNames>;
 
 interface FileNamesInput {
-  sessionId: string;
+  /** Whose files are offered. */
+  of: { sessionId: string } | { projectId: number | undefined };
   draft: string;
   onWrite: (draft: string) => void;
   field: RefObject<HTMLTextAreaElement | null>;
 }
 
 /** Completes the name of a file after an "@", for a field that hands its text to `write` and its keys to `takesKey`. */
-export function useFileNames({ sessionId, draft, onWrite, field }: FileNamesInput) {
+export function useFileNames({ of, draft, onWrite, field }: FileNamesInput) {
   const [mention, setMention] = useState<{ start: number; query: string }>();
   const [index, setIndex] = useState(0);
   const write = (text: string) => {
@@ -26,8 +27,8 @@ export function useFileNames({ sessionId, draft, onWrite, field }: FileNamesInpu
   };
 
   const { data } = useQuery({
-    queryKey: ['fileNames', sessionId, mention?.query],
-    queryFn: () => mainProcess.workspaceFiles.search.query({ sessionId, query: mention?.query ?? '' }),
+    queryKey: ['fileNames', of, mention?.query],
+    queryFn: () => mainProcess.workspaceFiles.search.query({ ...of, query: mention?.query ?? '' }),
     enabled: mention !== undefined,
     placeholderData: (before) => before,
   });

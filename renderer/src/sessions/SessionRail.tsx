@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react';
+import { type MouseEvent, useEffect, useMemo, useState } from 'react';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import type { Session } from '../../../shared/types/session';
 import { useActions } from '../actions/keyboard';
@@ -13,13 +13,16 @@ import { RailMore } from '../components/rail/RailMore';
 import { useValue } from '../data/store';
 import { goTo, usePlace } from '../frame/journey';
 import { useCalm } from '../frame/useCalm';
+import { RightClickMenu } from '../overlays/ActionMenu';
 import { useCurrentProject } from '../projects/projects';
 import { useActivity } from './activity';
 import { askingSessions } from './findSessions';
 import { useGitStatus } from './gitStatus';
 import { groupSessions, isBusy, isCutOff, isUnread, keepPlaces, markOf, type RailGroups } from './railGroups';
+import { sessionActions } from './sessionActions';
 import { leavingSessions } from './sessionChanges';
 import { useSession, useSessions } from './sessionStore';
+import { useHasLanded } from './useHasLanded';
 
 /** The sessions of the chosen project, below those that need the person. */
 export function SessionRail() {
@@ -29,11 +32,18 @@ export function SessionRail() {
 
 function ProjectSessions() {
   const { running, idle } = useCalm(useRailGroups(), keepPlaces);
+  const [pointed, setPointed] = useState<Session>();
+  const point = ({ target }: MouseEvent) => {
+    const id = target instanceof Element && target.closest<HTMLElement>('[data-item]')?.dataset.item;
+    setPointed([...running, ...idle].find((session) => session.id === id));
+  };
   return (
-    <>
-      {running.length > 0 && <Group name="Running" sessions={running} />}
-      {idle.length > 0 && <Group name="Idle" sessions={idle} shownAtFirst={IDLE_AT_FIRST} />}
-    </>
+    <RightClickMenu label={pointed?.name ?? ''} actions={pointed ? sessionActions(pointed) : []}>
+      <div onContextMenuCapture={point}>
+        {running.length > 0 && <Group name="Running" sessions={running} />}
+        {idle.length > 0 && <Group name="Idle" sessions={idle} shownAtFirst={IDLE_AT_FIRST} />}
+      </div>
+    </RightClickMenu>
   );
 }
 
@@ -71,13 +81,15 @@ function SessionItem({ session: placed }: { session: Session }) {
   const activity = useActivity(id);
   const retry = isBusy(session) ? activity?.retry : undefined;
   const status = useGitStatus(id);
+  const hasLanded = useHasLanded(session) && markOf(session) === 'idle';
   const agent = AGENT_PROVIDER_LABELS[agentProvider];
   const hasNews = isUnread(session) && status && status.additions + status.deletions > 0;
   const isAsking = useAsks().waiting.some(({ place }) => place.item === id);
   return (
     <RailItem
       // Before it moves up to those that ask.
-      mark={isAsking ? 'ask' : retry ? 'pause' : markOf(session)}
+      mark={isAsking ? 'ask' : retry ? 'pause' : hasLanded ? 'done' : markOf(session)}
+      markLabel={hasLanded ? 'Landed' : undefined}
       lastOutputAt={activity?.lastOutputAt}
       title={name}
       about={
@@ -94,6 +106,7 @@ function SessionItem({ session: placed }: { session: Session }) {
           <Ago then={Date.parse(isBusy(session) ? (runStartedAt ?? lastActivity) : lastActivity)} />
         )
       }
+      itemId={id}
       isOpen={usePlace()?.item === id}
       isUnseen={isUnread(session)}
       onOpen={() => goTo({ view: 'session', item: id })}

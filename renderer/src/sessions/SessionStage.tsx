@@ -16,7 +16,14 @@ import { ActionMenu } from '../overlays/ActionMenu';
 import { attempt } from '../overlays/toastMessages';
 import { chooseProject, useProject } from '../projects/projects';
 import { SessionHead } from './SessionHead';
-import { DIFF_TAB, reviewAction, runScriptAction, sessionActions, tabActions } from './sessionActions';
+import {
+  chatAction,
+  DIFF_TAB,
+  reviewAction,
+  runScriptAction,
+  sessionActions,
+  tabActions,
+} from './sessionActions';
 import { useSessions } from './sessionStore';
 import { useChats } from './useChats';
 import { useSeen } from './useSeen';
@@ -62,7 +69,13 @@ function OpenSession({ session, place }: { session: Session; place: Place }) {
   ];
   // In the diff its keys land the session.
   const review = open?.id === DIFF_TAB ? [] : [reviewAction(session)];
-  useActions([...review, ...additions, ...sessionActions(session)]);
+  const isInChat = chats.some(({ id }) => id === open?.id);
+  useActions([
+    ...(isInChat ? [] : [chatAction(session)]),
+    ...review,
+    ...additions,
+    ...sessionActions(session),
+  ]);
   return (
     <TabbedSheets
       label="Session"
@@ -72,7 +85,7 @@ function OpenSession({ session, place }: { session: Session; place: Place }) {
         goTo({ ...place, tab });
         if (panels.some(({ id }) => id === tab)) void requests.panels.setActive(session.id, tab);
       }}
-      adder={<ActionMenu label="Add a tab" icon={Plus} actions={additions} />}
+      adder={<ActionMenu label="Add a tab" icon={Plus} align="start" actions={additions} />}
     >
       <Sheet head={<SessionHead session={session} />}>
         <Placeholder of="chat" what="The session" query={query} />

@@ -21,6 +21,7 @@ import { goTo } from '../frame/journey';
 import { attempt } from '../overlays/toastMessages';
 import { hasAgentAtWork } from './railGroups';
 import { dismissSession, stopSession, toggleFavourite } from './sessionChanges';
+import { CHAT_TAB } from './useChats';
 
 /** What the person is about to change in a dialog. */
 export const openDialog = new Value<{ kind: 'rename' | 'tools' | 'restore'; sessionId: string } | undefined>(
@@ -82,6 +83,14 @@ export const reviewAction = ({ id: item }: Session): Action => ({
   label: 'Review and land',
   keys: 'mod+shift+l',
   run: () => goTo({ view: 'session', item, tab: DIFF_TAB }),
+});
+
+/** From what the agent has changed to what it says about it. */
+export const chatAction = ({ id: item }: Session): Action => ({
+  id: 'session.chat',
+  label: 'Back to the chat',
+  keys: 'b',
+  run: () => goTo({ view: 'session', item, tab: CHAT_TAB }),
 });
 
 /** What can be done with a session as a whole. */

@@ -3,7 +3,9 @@ import { useRef, useState } from 'react';
 import { providerForRuntime, runtimeSupportsEffort } from '../../../shared/agents/runtimes';
 import { AttachedFiles, FileInput } from '../chat/AttachedFiles';
 import { withFiles } from '../chat/attachments';
+import { FileNames } from '../chat/FileNames';
 import { useAttachments } from '../chat/useAttachments';
+import { useFileNames } from '../chat/useFileNames';
 import { EntryError } from '../components/basics/EntryError';
 import { StartDialog, StartOption } from '../components/start/StartDialog';
 import { useValue, Value } from '../data/store';
@@ -31,6 +33,8 @@ export function StartSession() {
   const [draft, write] = useDraft(START_DRAFT);
   const files = useAttachments(START_DRAFT, PENDING_OWNER);
   const fileInput = useRef<HTMLInputElement>(null);
+  const field = useRef<HTMLTextAreaElement>(null);
+  const names = useFileNames({ of: { projectId: project?.id }, draft, onWrite: write, field });
   const [choices, choose, forgetChoices] = useStartChoices();
   const [refusal, setRefusal] = useState<unknown>();
   const provider = providerForRuntime(choices.runtime);
@@ -75,7 +79,9 @@ export function StartSession() {
       isOpen={useValue(isStarting)}
       onClose={() => isStarting.set(false)}
       draft={draft}
-      onWrite={write}
+      onWrite={names.write}
+      textRef={field}
+      takesKey={names.takesKey}
       onPaste={files.onPaste}
       refusal={
         obstacle ? (
@@ -95,8 +101,10 @@ export function StartSession() {
             ]
           : [{ ...addProjectAction, icon: FolderPlus }]
       }
+      hasFiles={files.paths.length > 0}
       files={
         <>
+          <FileNames {...names} />
           <AttachedFiles {...files} />
           <FileInput inputRef={fileInput} add={files.add} />
         </>

@@ -2,7 +2,9 @@ import type { EffortLevel } from '../../../shared/agents/effort';
 import { type AgentRuntime, providerForRuntime, RUNTIME_CAPABILITIES } from '../../../shared/agents/runtimes';
 import type { PermissionMode } from '../../../shared/types/permissionMode';
 import type { QuickSession } from '../../../shared/types/quickSession';
+import { fileNameOf, splitMessage } from '../chat/attachments';
 import { firstChat, sendToChat } from '../chat/sending';
+import { capitalised } from '../components/words';
 import { requests } from '../data/requests';
 import { attempt } from '../overlays/toastMessages';
 import { AUTO } from '../sessions/agentChoices';
@@ -24,7 +26,8 @@ export type Workplace = 'worktree' | `worktree:${string}` | 'in-place';
 
 /** Makes the session and hands the agent its first message. Without one the session waits for it. */
 export async function startSession(start: SessionStart, prompt: string): Promise<string> {
-  const title = titleOf(prompt);
+  const { text, paths } = splitMessage(prompt);
+  const title = titleOf(text) || (paths[0] ? capitalised(fileNameOf(paths[0])) : '');
   const session = await createSession(start, title);
   const { sessionId } = session;
   if (!title) return sessionId;

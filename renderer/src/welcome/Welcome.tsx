@@ -7,6 +7,7 @@ import { performShortcut, useActions } from '../actions/keyboard';
 import { gitQuery } from '../agentTools/agentTools';
 import { Button } from '../components/basics/Button';
 import { useValue } from '../data/store';
+import { useSettings } from '../data/useSettings';
 import { enterDemo } from '../demo/enterDemo';
 import { Dialog } from '../overlays/Dialog';
 import { useCurrentProject, useProjects } from '../projects/projects';
@@ -54,6 +55,7 @@ function FirstSteps({ onClose }: { onClose: () => void }) {
         <IdentityStep />
         <AgentsStep />
         <RepositoryStep />
+        <Reports />
       </div>
       <footer className="dialog-foot">
         <Button look="bare" icon={Play} onClick={enterDemo}>
@@ -64,6 +66,21 @@ function FirstSteps({ onClose }: { onClose: () => void }) {
         <ActionButton look="main" action={start} />
       </footer>
     </>
+  );
+}
+
+/** Nobody should find out later what was sent. */
+function Reports() {
+  const { errorReportingEnabled, usageMetricsEnabled } = useSettings()?.telemetry ?? {};
+  const sent = [usageMetricsEnabled && 'counts of use', errorReportingEnabled && 'error reports'].filter(
+    Boolean,
+  );
+  if (sent.length === 0) return null;
+  return (
+    <p className="dim">
+      Halvoran sends {sent.join(' and ')}, nothing of your code or conversations. You can switch that off in
+      Settings, under Privacy and reports.
+    </p>
   );
 }
 

@@ -7,6 +7,8 @@ interface ComposerProps {
   /** "Message Claude, @ for a file, / for a command" */
   placeholder: string;
   draft: string;
+  /** Something goes with the text, and may go alone. */
+  hasFiles?: boolean;
   onWrite: (draft: string) => void;
   /** The agent is at work: a message waits for the turn to end. */
   isWorking?: boolean;
@@ -58,7 +60,7 @@ export function Composer(props: ComposerProps) {
             onClick={onAttach}
           />
         )}
-        {isWorking && !draft ? <StopButton {...props} /> : <SendButtons {...props} />}
+        {isWorking && !draft && !props.hasFiles ? <StopButton {...props} /> : <SendButtons {...props} />}
       </div>
     </div>
   );
@@ -72,8 +74,8 @@ function StopButton({ onStop }: ComposerProps) {
   );
 }
 
-function SendButtons({ draft, isWorking, offBecause, onSend, onInterruptAndSend }: ComposerProps) {
-  const disabledBecause = offBecause ?? (draft.trim() ? undefined : 'Write something first.');
+function SendButtons({ draft, hasFiles, isWorking, offBecause, onSend, onInterruptAndSend }: ComposerProps) {
+  const disabledBecause = offBecause ?? (draft.trim() || hasFiles ? undefined : 'Write something first.');
   return (
     <>
       {isWorking && onInterruptAndSend && (
@@ -90,13 +92,13 @@ function SendButtons({ draft, isWorking, offBecause, onSend, onInterruptAndSend 
 
 function sendOrEdit(
   event: KeyboardEvent,
-  { draft, onSend, onInterruptAndSend, onEditQueued }: ComposerProps,
+  { draft, hasFiles, onSend, onInterruptAndSend, onEditQueued }: ComposerProps,
 ) {
   const isCommand = event.metaKey || event.ctrlKey;
   // Enter also accepts a word that an input method offers.
   if (event.key === 'Enter' && !event.nativeEvent.isComposing && (isCommand || !event.shiftKey)) {
     event.preventDefault();
-    if (!draft.trim()) return;
+    if (!draft.trim() && !hasFiles) return;
     if (isCommand && event.shiftKey) onInterruptAndSend?.();
     else onSend();
   }

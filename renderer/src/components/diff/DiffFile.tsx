@@ -1,6 +1,7 @@
 import { Counts } from '../basics/Counts';
 import { Mark } from '../basics/Mark';
 import { classes } from '../classes';
+import { PathText } from '../PathText';
 
 interface DiffFileProps {
   name: string;
@@ -29,7 +30,9 @@ export function DiffFile(props: DiffFileProps) {
       />
       <button type="button" title={path} aria-current={isOpen || undefined} onClick={onOpen}>
         {isConflicted && <Mark kind="block" label="Conflict" />}
-        <span className="cut grow">{name}</span>
+        <span className="cut grow">
+          <PathText path={name} />
+        </span>
         <span className="nn">
           <Counts added={added} removed={removed} />
         </span>

@@ -3,6 +3,8 @@ import { Mark, type MarkKind } from '../basics/Mark';
 import { classes } from '../classes';
 
 interface RailItemProps {
+  /** For whoever has to know which item an event is about. */
+  itemId?: string;
   mark: MarkKind;
   /** Where the usual word would mislead. */
   markLabel?: string;
@@ -19,10 +21,11 @@ interface RailItemProps {
   onOpen: () => void;
 }
 
-export function RailItem({ isOpen, isUnseen, onOpen, ...content }: RailItemProps) {
+export function RailItem({ itemId, isOpen, isUnseen, onOpen, ...content }: RailItemProps) {
   return (
     <button
       type="button"
+      data-item={itemId}
       className={classes('item', isOpen && 'on', isUnseen && 'unread')}
       aria-current={isOpen || undefined}
       onClick={onOpen}
@@ -32,7 +35,7 @@ export function RailItem({ isOpen, isUnseen, onOpen, ...content }: RailItemProps
   );
 }
 
-type RailItemContentProps = Omit<RailItemProps, 'isOpen' | 'isUnseen' | 'onOpen'>;
+type RailItemContentProps = Omit<RailItemProps, 'itemId' | 'isOpen' | 'isUnseen' | 'onOpen'>;
 
 export function RailItemContent(props: RailItemContentProps) {
   const { mark, markLabel, lastOutputAt, isCalm, title, meta, about } = props;

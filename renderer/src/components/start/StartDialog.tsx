@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react';
-import { type ClipboardEvent, type KeyboardEvent, type ReactNode, useState } from 'react';
+import { type ClipboardEvent, type KeyboardEvent, type ReactNode, type Ref, useState } from 'react';
 import type { Action } from '../../actions/action';
 import { ChoiceList, type ChoiceListProps } from '../../overlays/ChoiceMenu';
 import { Dialog } from '../../overlays/Dialog';
@@ -14,9 +14,13 @@ interface StartDialogProps {
   onWrite: (draft: string) => void;
   /** Agent, model, effort, permission, place. */
   options: ReactNode;
-  /** What goes with the text. */
+  /** What goes with the text, and may go alone. */
   files?: ReactNode;
+  hasFiles?: boolean;
   onPaste?: (event: ClipboardEvent) => void;
+  textRef?: Ref<HTMLTextAreaElement>;
+  /** Takes keys before the field does, for a list that is open below it. True when it used one. */
+  takesKey?: (event: KeyboardEvent) => boolean;
   /** Why it did not start the last time. */
   refusal?: ReactNode;
   /** What else can be made of the text. */
@@ -30,14 +34,16 @@ interface StartDialogProps {
 /** The start field, opened. The draft stays when the dialog closes. */
 export function StartDialog(props: StartDialogProps) {
   const { isOpen, onClose, draft, onWrite, options, others = [], onStart, onStartAndStay } = props;
-  const disabledBecause = props.disabledBecause ?? (draft.trim() ? undefined : 'Say what should be done.');
+  const disabledBecause =
+    props.disabledBecause ?? (draft.trim() || props.hasFiles ? undefined : 'Say what should be done.');
   const [isRefused, setRefused] = useState(false);
   const close = () => {
     setRefused(false);
     onClose();
   };
   const startOnEnter = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+    if (props.takesKey?.(event) || event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing)
+      return;
     event.preventDefault();
     if (disabledBecause) return setRefused(true);
     if (event.metaKey || event.ctrlKey) onStartAndStay();
@@ -47,6 +53,7 @@ export function StartDialog(props: StartDialogProps) {
   return (
     <Dialog label="Start something new" className="starting" isOpen={isOpen} onClose={close}>
       <textarea
+        ref={props.textRef}
         className="write"
         aria-label="What should be done?"
         placeholder="What should be done?"

@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react';
 import { ActionButton } from '../../actions/ActionButton';
 import type { Action } from '../../actions/action';
 import { useActions } from '../../actions/keyboard';
+import { Button } from '../../components/basics/Button';
 import { useValue } from '../../data/store';
 import { FileLines } from '../text/FileLines';
 import type { FileLine, LinedFile } from '../text/fileLines';
@@ -29,15 +30,17 @@ export function ChangedLines({ sessionId, path, file }: ChangedLinesProps) {
   const [chosenPlace, choosePlace] = useState<string>();
   const chosen = lines.find((line) => placeOf(line) === chosenPlace);
 
+  const noteOn = (line: FileLine) => {
+    choosePlace(placeOf(line));
+    startNote(sessionId, line, path);
+  };
   const note: Action = {
     id: 'review.note',
     label: 'Note',
     keys: 'c',
     run: () => {
       const line = chosen ?? lines.find(({ kind }) => kind !== 'same');
-      if (!line) return;
-      choosePlace(placeOf(line));
-      startNote(sessionId, line, path);
+      if (line) noteOn(line);
     },
   };
   useActions([note]);
@@ -65,6 +68,13 @@ export function ChangedLines({ sessionId, path, file }: ChangedLinesProps) {
         layout={hasTwoSides ? layout : 'unified'}
         chosen={chosen}
         chosenAction={!isWriting && <ActionButton action={note} isSmall />}
+        pointedAction={(line) =>
+          !isWriting && (
+            <Button isSmall tabIndex={-1} onClick={() => noteOn(line)}>
+              Note
+            </Button>
+          )
+        }
         below={below}
         onChoose={(line) => choosePlace(placeOf(line))}
       />

@@ -67,7 +67,8 @@ export function FileList({ groups, changes, open, isSeen, onOpen, onSeen, words,
       </VisibleRows>
       <p className="dim">
         {seen} of {changes.length} seen. <Key of="v" /> marks a file seen, <Key of="j" /> <Key of="k" /> move
-        on, <kbd className="key">↑ ↓</kbd> choose a line, <Key of="c" /> notes it.
+        on, <kbd className="key">↑ ↓</kbd> choose a line, <Key of="c" /> notes it, <Key of="b" /> leads back
+        to the chat.
       </p>
     </nav>
   );

@@ -10,6 +10,7 @@ import {
   useEffect,
   useMemo,
   useRef,
+  useState,
 } from 'react';
 import { classes } from '../../components/classes';
 import { DiffLine } from '../../components/diff/DiffLine';
@@ -28,6 +29,8 @@ interface FileLinesProps {
   chosen?: FileLine;
   /** What can be done with the chosen line; it stands at its end. */
   chosenAction?: ReactNode;
+  /** The same for the line under the pointer. */
+  pointedAction?: (line: FileLine) => ReactNode;
   /** Notes, and the field in which one is written. */
   below?: ReadonlyMap<FileLine, ReactNode>;
   onChoose?: (line: FileLine) => void;
@@ -44,7 +47,8 @@ const REST_WIDTH = 30;
 
 /** Draws the lines that can be seen, and a few around them. All lines move sideways together. */
 export function FileLines(props: FileLinesProps) {
-  const { file, label, layout, chosen, chosenAction, below, onChoose } = props;
+  const { file, label, layout, chosen, chosenAction, pointedAction, below, onChoose } = props;
+  const [pointed, setPointed] = useState<FileLine>();
   const scroller = useRef<HTMLDivElement>(null);
   const fileRows = useMemo(() => rowsOf(file, layout === 'sides'), [file, layout]);
   const rows = useMemo(() => withBelow(fileRows, below), [fileRows, below]);
@@ -80,11 +84,14 @@ export function FileLines(props: FileLinesProps) {
 
   const moveSideways = ({ currentTarget }: UIEvent<HTMLElement>) =>
     currentTarget.style.setProperty('--aside-by', `${-currentTarget.scrollLeft}px`);
-  const choose = ({ target }: MouseEvent) => {
+  const lineAt = ({ target }: MouseEvent): FileLine | undefined => {
     const cell = target instanceof Element && target.closest<HTMLElement>('[data-line]');
     const [index, side] = cell ? (cell.dataset.line ?? '').split(':').map(Number) : [];
     const row = index === undefined ? undefined : rows[index];
-    const line = row?.kind === 'lines' ? row.lines[side ?? 0] : undefined;
+    return row?.kind === 'lines' ? row.lines[side ?? 0] : undefined;
+  };
+  const choose = (event: MouseEvent) => {
+    const line = lineAt(event);
     if (line) onChoose?.(line);
   };
   const chooseWithArrows = (event: KeyboardEvent) => {
@@ -110,6 +117,8 @@ export function FileLines(props: FileLinesProps) {
       ref={scroller}
       onScroll={moveSideways}
       onClick={onChoose && choose}
+      onPointerMove={pointedAction && ((event) => setPointed(lineAt(event)))}
+      onPointerLeave={pointedAction && (() => setPointed(undefined))}
       onKeyDown={onChoose && chooseWithArrows}
     >
       <div
@@ -124,6 +133,8 @@ export function FileLines(props: FileLinesProps) {
               item={item}
               chosen={chosen}
               chosenAction={chosenAction}
+              pointed={pointed}
+              pointedAction={pointedAction}
               measure={virtualizer.measureElement}
             />
           ))}
@@ -138,10 +149,14 @@ interface PlacedRowProps {
   item: VirtualItem;
   chosen: FileLine | undefined;
   chosenAction: ReactNode;
+  pointed: FileLine | undefined;
+  pointedAction: FileLinesProps['pointedAction'];
   measure: (element: HTMLElement | null) => void;
 }
 
-function PlacedRow({ row, item: { index, start }, chosen, chosenAction, measure }: PlacedRowProps) {
+function PlacedRow(props: PlacedRowProps) {
+  const { row, item, chosen, chosenAction, pointed, pointedAction, measure } = props;
+  const { index, start } = item;
   return (
     <div
       className="placed"
@@ -160,6 +175,7 @@ function PlacedRow({ row, item: { index, start }, chosen, chosenAction, measure 
           >
             {line && <InkedLine line={line} />}
             {line && line === chosen && side === row.lines.length - 1 && chosenAction}
+            {line && line === pointed && line !== chosen && pointedAction?.(line)}
           </div>
         ))}
     </div>

@@ -1,9 +1,10 @@
 import { useEffect } from 'react';
+import { Choice } from '../../components/basics/Choice';
 import { classes } from '../../components/classes';
 import { changeSettings } from '../../data/changeSettings';
 import { useValue } from '../../data/store';
 import { useSettings } from '../../data/useSettings';
-import { chooseTheme, THEMES, type Theme, theme } from '../../frame/theme';
+import { chooseTheme, followedSystem, followSystem, THEMES, type Theme, theme } from '../../frame/theme';
 import { attempt } from '../../overlays/toastMessages';
 import type { Setting } from '../setting';
 
@@ -13,6 +14,11 @@ const LOOKS: Record<Theme, [name: string, about: string]> = {
   dark: ['Dark', 'the paper at night'],
 };
 
+const choose = (look: Theme) => {
+  chooseTheme(look);
+  void attempt(() => changeSettings(() => ({ theme: look }))); // agents' terminals take their colours from it
+};
+
 /** A browser that ends too soon may forget what it last painted with. The settings do not. */
 export function LastingLooks() {
   const settings = useSettings();
@@ -20,6 +26,11 @@ export function LastingLooks() {
   useEffect(() => {
     if (saved && saved !== theme.get()) chooseTheme(saved);
   }, [saved]);
+  const isRead = settings !== undefined;
+  useEffect(
+    () => (isRead ? followSystem((wanted) => wanted !== theme.get() && choose(wanted)) : undefined),
+    [isRead],
+  );
   return null;
 }
 
@@ -29,10 +40,9 @@ export const looks: Setting = {
   words: 'theme colours dark light paper appearance',
   Entry: () => {
     const current = useValue(theme);
-    const choose = (look: Theme) => {
-      chooseTheme(look);
-      void attempt(() => changeSettings(() => ({ theme: look }))); // agents' terminals take their colours from it
-    };
+    const isFollowing = useValue(followedSystem) !== undefined;
+    const follow = (isOn: boolean) =>
+      followedSystem.set(isOn ? { byDay: current === 'light' ? 'light' : 'paper' } : undefined);
     return (
       <div className="looks">
         {(Object.keys(LOOKS) as Theme[]).map((look) => (
@@ -41,7 +51,10 @@ export const looks: Setting = {
             type="button"
             className={classes('look', look === current && 'on')}
             aria-pressed={look === current}
-            onClick={() => choose(look)}
+            onClick={() => {
+              follow(false); // or the system would take it back
+              choose(look);
+            }}
           >
             <span className={classes('preview', look)} aria-hidden>
               <i className="rail-side">
@@ -59,6 +72,9 @@ export const looks: Setting = {
             <b>{LOOKS[look][0]}</b> <span className="dim">{LOOKS[look][1]}</span>
           </button>
         ))}
+        <Choice isPicked={isFollowing} onChange={follow}>
+          Dark whenever the system is dark
+        </Choice>
       </div>
     );
   },

@@ -2,7 +2,9 @@ import type { RequestEnvelope } from '../../../../../shared/types/requestEnvelop
 import type { WorkspaceSearchAnswer } from '../../../../../shared/types/workspaceFiles';
 
 export interface WorkspaceSearch {
-  sessionId: string;
+  /** In its worktree, or in the checkout of the project. */
+  sessionId?: string;
+  projectId?: number;
   /** A part of the path, however it is written. */
   query: string;
   /** Relative to the worktree; without it, all of that is searched. */

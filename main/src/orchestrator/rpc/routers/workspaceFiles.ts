@@ -5,7 +5,14 @@ import { sessionInput } from './sessions';
 
 export const workspaceFilesRouter = router({
   search: protectedProcedure
-    .input(sessionInput.extend({ query: z.string(), directory: z.string().optional() }))
+    .input(
+      z.object({
+        sessionId: z.string().optional(),
+        projectId: z.int().optional(),
+        query: z.string(),
+        directory: z.string().optional(),
+      }),
+    )
     .query(({ ctx, input }) => requireField(ctx, 'workspaceFileOps').search(input)),
   gitRestore: protectedProcedure
     .input(sessionInput)
