@@ -7,6 +7,7 @@
  *   ai/                    carries a chat from turn to turn, whichever manager runs it
  *   logPanel/              the output of a project's own script, which is no agent
  *   laneSeams.ts           what some lanes offer beyond the rest
+ *   floodWatch.ts          ends agents that write without end, and keeps the rest of the program going meanwhile
  *   agentModelContext.ts   the model that an agent is started with
  *   agentInstructions.ts   what it is told beside its own instructions
  *

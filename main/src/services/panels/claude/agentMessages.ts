@@ -52,6 +52,11 @@ export function isInit(message: unknown): message is Record<string, unknown> {
   return isRecord(message) && message['type'] === 'system' && message['subtype'] === 'init';
 }
 
+/** A few letters of a message on its way. The whole message follows. */
+export function isPiece(message: unknown): boolean {
+  return isRecord(message) && message['type'] === 'stream_event';
+}
+
 /** The agent's own id of the conversation, which its first message tells. */
 export function conversationIdOf(message: unknown): string | null {
   return (isInit(message) && textOf(message['session_id'])) || null;

@@ -12,16 +12,17 @@ import { displayAgentModelSelection } from '../agentModelContext';
 import type { CliManagerEvents, CliProcessEntry, CliSpawnOutcome } from '../cli/AbstractCliManager';
 import type { OptionsFingerprint } from '../cli/optionsFingerprint';
 import { isWarmSdkEnabled } from '../cli/warmSwitch';
+import { FLOODED, FloodWatch } from '../floodWatch';
 import type { AgentMessageReader, NextStep } from './agentMessageReader';
 import {
   type AgentResult,
   explainCrash,
   isInit,
+  isPiece,
   resultOfCrash,
   SESSION_ERROR_FALLBACK,
 } from './agentMessages';
 import { hasAgentAtWork, hasOnlyCommands, hasWorkUnderWay, noBackgroundTasks } from './backgroundTasks';
-import { FLOODED, FloodWatch } from './floodWatch';
 import { noteModelUnavailabilityFromError } from './modelFallback';
 import type { RunResources } from './runResources';
 import type { SdkQuery } from './sdkQuery';
@@ -283,7 +284,7 @@ export class AgentTurns {
     const breaths = new Breaths();
     const flood = new FloodWatch();
     for await (const message of stream) {
-      if (flood.isReachedBy(message)) {
+      if (!isPiece(message) && flood.isReached()) {
         stopAtOnce(run); // or leaving the loop would wait for the process
         throw new Error(FLOODED);
       }

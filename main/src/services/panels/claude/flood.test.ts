@@ -5,8 +5,8 @@ import { claudeLane } from '../../../../../test/agents/claudeLane';
 import { temporaryFolder } from '../../../../../test/builders';
 
 // Storing as many as a real flood would take half a minute.
-vi.mock('./floodWatch', async (load) => {
-  const { FLOODED, FloodWatch } = await load<typeof import('./floodWatch')>();
+vi.mock('../floodWatch', async (load) => {
+  const { FLOODED, FloodWatch } = await load<typeof import('../floodWatch')>();
   class EarlyWatch extends FloodWatch {
     constructor() {
       super(100);

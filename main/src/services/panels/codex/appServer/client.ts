@@ -6,6 +6,7 @@ import { errorMessage } from '../../../../utils/errorMessage';
 import { LineReader } from '../../../../utils/lineReader';
 import { signalTree } from '../../../../utils/processTree';
 import { TextTail } from '../../../../utils/textTail';
+import { FLOODED, FloodWatch, readInTurns } from '../../floodWatch';
 import {
   AppServerExitedError,
   AppServerProtocolError,
@@ -99,6 +100,7 @@ export class CodexAppServerClient {
   private currentState: AppServerClientState = 'idle';
   private child: AppServerProcess | undefined;
   private readonly lines = new LineReader();
+  private readonly flood = new FloodWatch();
   /** Says why a process would not start. */
   private readonly stderr = new TextTail(STDERR_CHARACTERS);
   private lastRequestId = 0;
@@ -224,7 +226,7 @@ export class CodexAppServerClient {
     stdin.on('error', failOn('stdin'));
     stdout.on('error', failOn('stdout'));
     stderr.on('error', failOn('stderr'));
-    stdout.on('data', (chunk: Buffer | string) => this.readOutput(Buffer.from(chunk)));
+    readInTurns(stdout, (chunk) => this.readOutput(chunk));
     stdout.on('end', () => this.endOutput());
     stderr.on('data', (chunk: Buffer | string) => this.stderr.append(chunk.toString()));
     child.on('error', (error) => {
@@ -285,6 +287,8 @@ export class CodexAppServerClient {
   }
 
   private notify(notification: ServerNotification): void {
+    const isPiece = /delta$/i.test(notification.method);
+    if (!isPiece && this.flood.isReached()) throw new AppServerTransportError(FLOODED);
     try {
       this.options.onNotification?.(notification);
     } catch (cause) {
