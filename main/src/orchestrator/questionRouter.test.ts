@@ -141,6 +141,13 @@ describe('when nobody waits any longer', () => {
     expect(items()[1]).toMatchObject({ source: 'ask-user-question-recovery', status: 'pending' });
   });
 
+  test('a question that an agent can no longer hear the answer to is kept once', () => {
+    ask({ source: 'lane' });
+    for (const _ of [1, 2]) questions.keepLostQuestions(runId, 'lane', []);
+    const kept = { source: 'ask-user-question-recovery', status: 'pending' };
+    expect([status(), items()]).toMatchObject(['running', [{ status: 'dismissed' }, kept]]);
+  });
+
   test('a canceled run stays canceled', async () => {
     const { answer } = ask();
     setStatus('canceled');

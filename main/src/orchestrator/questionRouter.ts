@@ -25,7 +25,11 @@ import {
   type QuestionGateDeps,
   retireDecomposedIdeas,
 } from './questionGateEffects';
-import { buildAskUserQuestionRecoveryGate, coWriteDecisionReviewItem } from './reviewItemListing';
+import {
+  buildAskUserQuestionRecoveryGate,
+  coWriteDecisionReviewItem,
+  hasPendingQuestionRecovery,
+} from './reviewItemListing';
 import { emitReviewItemChangedById } from './reviewItemRouter';
 import { emitGuarded } from './rpc/events';
 import { announceRun, moveRun, readRunStatus } from './runs/transitions';
@@ -168,6 +172,13 @@ export class QuestionRouter extends EventEmitter {
       this.move(runId, 'running');
   }
 
+  /** The agent has lost its way to us and works on without an answer, which it can still be given later. */
+  keepLostQuestions(runId: string, source: string, questions: QuestionPayload[]): void {
+    const isKnown = this.asks.of(runId, source).length > 0;
+    if (isKnown) this.clearPendingForSource(runId, source, { preserveGates: true });
+    else if (!hasPendingQuestionRecovery(this.db, runId)) this.keepAnswerable(runId, questions);
+  }
+
   /** At start-up: nobody waits any longer for the answers to what the last process left open. */
   recoverStaleAwaitingInput(): void {
     recoverQuestions(this.db);
@@ -250,7 +261,10 @@ export class QuestionRouter extends EventEmitter {
   }
 
   private endAsks(runId: string, asks: QuestionAsk[], { preserveGates }: ClearOptions): void {
-    if (preserveGates && asks.length > 0 && !this.isPaused) this.keepAnswerable(runId, asks);
+    if (preserveGates && asks.length > 0 && !this.isPaused) {
+      const questions = asks.flatMap(({ request }) => request.questions);
+      this.keepAnswerable(runId, questions);
+    }
     for (const ask of asks) {
       this.asks.remove(ask);
       const announce = ask.isOpen && !this.isPaused ? this.timeOut(ask.request) : undefined;
@@ -260,12 +274,11 @@ export class QuestionRouter extends EventEmitter {
   }
 
   /** Not for a chat, where the user just says it: an answer from the inbox would begin a turn outside its panel. */
-  private keepAnswerable(runId: string, asks: QuestionAsk[]): void {
+  private keepAnswerable(runId: string, questions: QuestionPayload[]): void {
     const reviewItemId = this.attempt('clearPending', runId, () => {
       const status = readRunStatus(this.db, runId);
       if (TERMINAL_RUN_STATUSES.some((terminal) => terminal === status) || isChatRun(this.db, runId))
         return null;
-      const questions = asks.flatMap(({ request }) => request.questions);
       const gate = buildAskUserQuestionRecoveryGate(runId, questions, new Date().toISOString());
       return this.db.transaction(() => coWriteDecisionReviewItem(this.db, gate))();
     });

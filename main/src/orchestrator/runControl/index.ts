@@ -12,6 +12,8 @@
  *   rewindRunHandler.ts                         does it again from an earlier step on
  *   interruptAndSendHandler.ts                  the same in the middle of a turn
  *   answerRecoveryGateHandler.ts                answers a question whose agent has died
+ *   askUserQuestionFailureDetector.ts           finds the questions whose answers would not arrive
+ *   addressFindingsHandler.ts                   sends it back to work on what was found wrong with it
  *   runCloseOut.ts                              delivers or dismisses a run with a worktree of its own
  *
  * For runs that we lead through their steps ourselves:

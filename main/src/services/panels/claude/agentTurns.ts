@@ -4,6 +4,7 @@ import { DEFAULT_PERMISSION_MODE } from '../../../../../shared/types/permissionM
 import type { LoggerLike } from '../../../../../shared/types/seams';
 import { ApprovalRouter } from '../../../orchestrator/approvalRouter';
 import { QuestionRouter } from '../../../orchestrator/questionRouter';
+import { AskUserQuestionFailureDetector } from '../../../orchestrator/runControl/askUserQuestionFailureDetector';
 import { buildAssistantTextEvent } from '../../../orchestrator/syntheticEvents';
 import { errorMessage } from '../../../utils/errorMessage';
 import { endStrays } from '../../../utils/strayProcesses';
@@ -24,7 +25,7 @@ import {
 } from './agentMessages';
 import { hasAgentAtWork, hasOnlyCommands, hasWorkUnderWay, noBackgroundTasks } from './backgroundTasks';
 import { noteModelUnavailabilityFromError } from './modelFallback';
-import type { RunResources } from './runResources';
+import type { RunResources, SpawnPipeline } from './runResources';
 import type { SdkQuery } from './sdkQuery';
 import type { ClaudeSpawnOptions, SdkRun, Turn } from './sdkRun';
 import {
@@ -100,13 +101,23 @@ export class AgentTurns {
     const remembers = Boolean(run.options.resume);
     const prompt = remembers ? spawn.prompt : withHistory(spawn.prompt, spawn.history);
     this.openInput(run, turn, prompt);
-    this.deps.resources.register(identity, spawn.eventsSink);
+    const { router } = this.deps.resources.register(identity, spawn.eventsSink);
+    if (identity.isRunTurn) this.keepLostQuestions(run, router);
     this.runs.set(spawnKey, run);
     run.entry = { panelId, sessionId, worktreePath };
     this.deps.processes.set(spawnKey, run.entry);
     this.beginTurn(run, turn);
     run.iteratorDone = this.drive(run, query);
     return { outcome };
+  }
+
+  private keepLostQuestions(run: SdkRun, router: SpawnPipeline['router']): void {
+    const { runId, spawnKey } = run.identity;
+    const detector = new AskUserQuestionFailureDetector((questions) => {
+      // Whoever stops an agent wants no answer of it.
+      if (!run.isStopped) QuestionRouter.getInstance().keepLostQuestions(runId, spawnKey, questions);
+    });
+    router.onRun(runId, (event) => detector.handleEvent(event));
   }
 
   /** Gives a resting process its next turn; null when it no longer takes any. */
