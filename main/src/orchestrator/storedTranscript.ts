@@ -5,7 +5,7 @@ import {
   TypedEventNarrowing,
 } from '../../../shared/streamParser';
 import type { LoggerLike } from '../../../shared/types/seams';
-import type { UnifiedMessage } from '../../../shared/types/unifiedMessage';
+import type { OpenTask, UnifiedMessage } from '../../../shared/types/unifiedMessage';
 import { parsedJson } from '../../../shared/utils/parsedJson';
 import { parseTimestamp } from '../../../shared/utils/timestamps';
 
@@ -22,6 +22,11 @@ export class StoredTranscript {
   constructor(ownerId: string, logger?: LoggerLike) {
     this.narrowing = new TypedEventNarrowing(logger && { verbose: (message) => logger.debug(message) });
     this.projection = new MessageProjection(ownerId, logger);
+  }
+
+  /** Began, and have not ended yet. */
+  openTasks(): OpenTask[] {
+    return this.projection.openTasks();
   }
 
   /** Null for an event that adds to an earlier message, or says nothing. */

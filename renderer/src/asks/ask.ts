@@ -21,6 +21,8 @@ export interface Ask {
   since: number;
   /** Their numbers are their places in this list, wherever the ask is shown. */
   answers: readonly AskAnswer[];
+  /** It is about the whole screen, across whose foot its answers stand. */
+  isOfScreen?: boolean;
   /** Several answers may be picked before they are sent. */
   isMultiple?: boolean;
   /** Rejects with one sentence when the application does not take the answer. */

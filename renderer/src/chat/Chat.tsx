@@ -5,14 +5,17 @@
  * workInWords.ts put tool calls into words, and Conversation.tsx draws as many rows as one sees.
  * useOutbox.ts has what is on its way to the agent, and Dock.tsx draws that.
  */
-import { type ReactNode, useRef } from 'react';
+import { type ReactNode, useCallback, useRef } from 'react';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
+import type { Ask } from '../asks/ask';
 import { Quiet } from '../components/states/Quiet';
 import { useProject } from '../projects/projects';
+import { RUN_TAB } from '../runs/place';
 import { Conversation } from './Conversation';
 import { Dock } from './Dock';
+import { isAtWork } from './panelState';
 
 interface ChatProps {
   session: Session;
@@ -22,9 +25,20 @@ interface ChatProps {
 /** A conversation and where one writes in it. Fills a sheet or a pane. */
 export function Chat({ session, panel }: ChatProps): ReactNode {
   const toEnd = useRef(() => {});
+  const isAskedHere = useCallback(
+    ({ place, tab }: Ask) => place.view === 'session' && place.item === session.id && tab !== RUN_TAB,
+    [session.id],
+  );
   return (
     <>
-      <Conversation session={session} panel={panel} toEnd={toEnd}>
+      <Conversation
+        talkId={panel.id}
+        isWorking={isAtWork(panel)}
+        isAskedHere={isAskedHere}
+        agent={AGENT_PROVIDER_LABELS[session.agentProvider]}
+        sessionId={session.id}
+        toEnd={toEnd}
+      >
         <Welcome session={session} />
       </Conversation>
       <Dock session={session} panel={panel} onSend={() => toEnd.current()} />

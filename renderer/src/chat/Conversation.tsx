@@ -10,9 +10,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
-import type { ToolPanel } from '../../../shared/types/panels';
-import type { Session } from '../../../shared/types/session';
+import type { Ask } from '../asks/ask';
 import { useAsks } from '../asks/useAsks';
 import { Button } from '../components/basics/Button';
 import { Placeholder } from '../components/states/Placeholder';
@@ -28,7 +26,6 @@ import {
   useHoldStill,
   useRoomOfAnswered,
 } from './holdInPlace';
-import { isAtWork } from './panelState';
 import { estimatedHeight, rowsOf } from './rows';
 import { useAway } from './useAway';
 import { useLasts } from './useLasts';
@@ -36,8 +33,15 @@ import { transcriptOf, useIsWriting, useTranscript } from './useTranscript';
 import { useWaits } from './useWaits';
 
 interface ConversationProps {
-  session: Session;
-  panel: ToolPanel;
+  /** The panel of a chat, or a conversation that `bringTalk` has brought. */
+  talkId: string;
+  isWorking: boolean;
+  /** Whether this is where an ask is read and answered. Stays the same function. */
+  isAskedHere: (ask: Ask) => boolean;
+  /** The name of who works here. */
+  agent: string;
+  /** Whose absences it shows. */
+  sessionId?: string;
   /** Gets the way to the end of the conversation. */
   toEnd: RefObject<() => void>;
   /** Stands there while nobody has said anything. */
@@ -45,16 +49,13 @@ interface ConversationProps {
 }
 
 /** What was said and done in a chat, with what waits for the person at its end. */
-export function Conversation({ session, panel, toEnd, children }: ConversationProps) {
-  const { state, failure, items } = useTranscript(panel.id);
+export function Conversation({ children, ...talk }: ConversationProps) {
+  const { talkId, isWorking } = talk;
+  const { state, failure, items } = useTranscript(talkId);
   if (state === 'ready') {
-    return items.length > 0 || isAtWork(panel) ? (
-      <Rows session={session} panel={panel} toEnd={toEnd} />
-    ) : (
-      children
-    );
+    return items.length > 0 || isWorking ? <Rows {...talk} /> : children;
   }
-  const refetch = () => transcriptOf(panel.id).readAgain();
+  const refetch = () => transcriptOf(talkId).readAgain();
   const error = state === 'failed' ? (failure ?? state) : undefined;
   return <Placeholder of="chat" what="The conversation" query={{ error, refetch }} />;
 }
@@ -66,22 +67,27 @@ const NEAR_START_PX = 2000;
 const ROWS_AROUND_SCREEN = 6;
 const SPACE_BELOW_PX = 10;
 
-function Rows({ session, panel, toEnd }: Omit<ConversationProps, 'children'>) {
+function Rows({
+  talkId,
+  isWorking,
+  isAskedHere,
+  agent,
+  sessionId,
+  toEnd,
+}: Omit<ConversationProps, 'children'>) {
   const isVisible = useContext(PaceContext) === 'frame';
-  const { items, hasOlder, lastOutputAt, retry } = useTranscript(panel.id);
-  const isWorking = isAtWork(panel);
-  const isWriting = useIsWriting(panel.id);
+  const { items, hasOlder, lastOutputAt, retry } = useTranscript(talkId);
+  const isWriting = useIsWriting(talkId);
   const { asks: allAsks, waiting, toRead } = useAsks();
-  const isAsked = waiting.some(({ place }) => place.view === 'session' && place.item === session.id);
-  const openAsks = waiting.filter(({ place }) => place.item === session.id).length;
-  const waits = useWaits(session.id, openAsks);
+  const isAsked = waiting.some(isAskedHere);
+  const waits = useWaits(sessionId, waiting.filter(isAskedHere).length);
   const showsNothing = !isWriting && !isAsked && (retry !== undefined || items.at(-1)?.kind !== 'work');
   const isQuiet = useLasts(isWorking && showsNothing, QUIET_MS);
-  const away = useAway(session.id);
+  const away = useAway(sessionId);
   const rows = useMemo(() => {
-    const asks = allAsks.filter(({ place }) => place.view === 'session' && place.item === session.id);
+    const asks = allAsks.filter(isAskedHere);
     return rowsOf({ items, away, isWriting, isQuiet, retry, asks });
-  }, [items, away, isWriting, isQuiet, retry, allAsks, session.id]);
+  }, [items, away, isWriting, isQuiet, retry, allAsks, isAskedHere]);
 
   const scroller = useRef<HTMLDivElement>(null);
   const [isOpening, holdStill] = useHoldStill();
@@ -112,15 +118,15 @@ function Rows({ session, panel, toEnd }: Omit<ConversationProps, 'children'>) {
 
   const isNearStart = isVisible && (virtualizer.scrollOffset ?? Infinity) < NEAR_START_PX;
   useEffect(() => {
-    if (isNearStart && hasOlder) void transcriptOf(panel.id).readOlder();
-  }, [isNearStart, hasOlder, panel.id, items]);
+    if (isNearStart && hasOlder) void transcriptOf(talkId).readOlder();
+  }, [isNearStart, hasOlder, talkId, items]);
 
   const drawn = virtualizer.getVirtualItems();
   const [first, last] = [drawn[0], drawn.at(-1)];
   const lastItem = items.at(-1);
   return (
     <>
-      <Finder panelId={panel.id} rows={rows} list={virtualizer} onFound={end.leave} />
+      {sessionId && <Finder panelId={talkId} rows={rows} list={virtualizer} onFound={end.leave} />}
       <div
         className="chat"
         role="log"
@@ -143,9 +149,9 @@ function Rows({ session, panel, toEnd }: Omit<ConversationProps, 'children'>) {
                 row={row}
                 index={index}
                 measure={virtualizer.measureElement}
-                panelId={panel.id}
+                panelId={talkId}
                 waits={waits}
-                agent={AGENT_PROVIDER_LABELS[session.agentProvider]}
+                agent={agent}
                 isLive={isLive}
                 isWaiting={isLive && isAsked}
                 lastOutputAt={lastOutputAt}

@@ -14,6 +14,8 @@ export interface TranscriptSource {
     onOutput: (output: SessionOutputRecord) => void;
     onPrompt: (text: string) => void;
   }) => () => void;
+  /** What the person says comes with the output, and not apart from it. */
+  hasPromptsInOutput?: boolean;
 }
 
 export interface TranscriptView {
@@ -156,7 +158,11 @@ export class Transcript {
     const message = projectOutput(this.projection, output);
     if (isRecord(data) && data.type === 'assistant' && !data.parent_tool_use_id) this.writing = '';
     // The user's turns come as prompts. Some agents say them again.
-    if (message && message.role !== 'user') {
+    if (message?.role === 'user') {
+      if (this.source.hasPromptsInOutput) {
+        this.turns.push({ messages: [{ ...message, id: this.nextId(), position }] });
+      }
+    } else if (message) {
       this.lastTurn().messages.push({ ...message, id: this.nextId(), position });
     }
     this.changed();

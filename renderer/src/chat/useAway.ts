@@ -10,7 +10,7 @@ export interface Away extends Absence {
 }
 
 /** Where the person stopped reading a session, and what they have missed. */
-export function useAway(sessionId: string): Away | undefined {
+export function useAway(sessionId = ''): Away | undefined {
   const absence = useRecord(absences, sessionId);
   const { data: entries } = useQuery({
     queryKey: ['summary', sessionId, absence?.until],

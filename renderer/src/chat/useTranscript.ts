@@ -6,6 +6,14 @@ import { pushes } from '../data/requests';
 import { PaceContext } from '../data/store';
 import { Transcript, type TranscriptSource, type TranscriptView } from './transcript';
 
+/**
+ * Conversations that are no chat of a session, under names of their own. Whoever shows one brings it, and may do that
+ * again.
+ */
+const others = new Map<string, TranscriptSource>();
+
+export const bringTalk = (id: string, source: TranscriptSource): void => void others.set(id, source);
+
 /** The chats that somebody looks at, by panel. */
 const openChats = new Map<string, OpenChat>();
 
@@ -15,7 +23,7 @@ class OpenChat {
   private readonly listeners = { items: new Set<() => void>(), writing: new Set<() => void>() };
 
   constructor(private readonly panelId: string) {
-    this.transcript = new Transcript(sourceOf(panelId), (what) => {
+    this.transcript = new Transcript(others.get(panelId) ?? sourceOf(panelId), (what) => {
       // With the rows, what was being written is finished.
       for (const notify of this.listeners.writing) notify();
       if (what === 'items') for (const notify of this.listeners.items) notify();

@@ -3,10 +3,10 @@ import type { WaitForPerson } from '../../../shared/types/conversation';
 import { mainProcess } from '../data/mainProcess';
 
 /** When the session's agents waited for the person, read again whenever `openAsks` changes. */
-export function useWaits(sessionId: string, openAsks: number): readonly WaitForPerson[] {
+export function useWaits(sessionId: string | undefined, openAsks: number): readonly WaitForPerson[] {
   const { data = NONE } = useQuery({
     queryKey: ['waits', sessionId, openAsks],
-    queryFn: () => mainProcess.sessions.getWaits.query({ sessionId }),
+    queryFn: () => (sessionId ? mainProcess.sessions.getWaits.query({ sessionId }) : []),
     staleTime: 0,
     placeholderData: keepPreviousData,
   });

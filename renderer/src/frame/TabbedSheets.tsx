@@ -9,6 +9,8 @@ import { ActionMenu } from '../overlays/ActionMenu';
 export interface SheetTab extends Tab {
   /** What can be done with it. Stands in the strip while the tab is open, and in the palette. */
   menu?: readonly Action[];
+  /** Stands before all others, and is open until the person opens another one. */
+  isFirst?: boolean;
   /** A component that draws a `Sheet`. It is mounted once the tab is opened. */
   sheet: ReactNode;
   /** Stands in place of what the view shows beside its sheet. */

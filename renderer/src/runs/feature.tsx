@@ -1,15 +1,30 @@
 /**
  * Runs of workflows: how one begins, how far it is, and what can be done with it.
  *
+ * Start with RunSheet.tsx: the steps of a run, and beside them all there is to one of them (StepPane.tsx).
  *   starting/  which workflow, what it begins with, and who does it
  */
 import { Workflow } from 'lucide-react';
 import type { Feature } from '../features';
+import { RUN_TAB } from './place';
+import { RunSheet } from './RunSheet';
 import { openRunStart } from './starting/runRequest';
 import { StartRun } from './starting/StartRun';
 import './runs.css';
 
 export const feature: Feature = {
+  useSessionTabs: (session) =>
+    // Its chats hang on a run, too.
+    session.runId && session.runId !== session.chatRunId
+      ? [
+          {
+            id: RUN_TAB,
+            name: 'Run',
+            isFirst: true,
+            sheet: <RunSheet key={session.runId} runId={session.runId} session={session} />,
+          },
+        ]
+      : [],
   actions: [{ id: 'runs.start', label: 'Start a workflow', icon: Workflow, run: () => openRunStart() }],
   Background: StartRun,
 };

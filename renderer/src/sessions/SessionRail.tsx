@@ -15,6 +15,7 @@ import { goTo, usePlace } from '../frame/journey';
 import { useCalm } from '../frame/useCalm';
 import { RightClickMenu } from '../overlays/ActionMenu';
 import { useCurrentProject } from '../projects/projects';
+import { useRunsAtWork, withRun } from '../runs/useRunsAtWork';
 import { useActivity } from './activity';
 import { askingSessions } from './findSessions';
 import { useGitStatus } from './gitStatus';
@@ -76,7 +77,8 @@ function Group({ name, sessions, shownAtFirst = sessions.length }: GroupProps) {
 
 /** Its place may be an old one, while nothing moves. What it shows is always true. */
 function SessionItem({ session: placed }: { session: Session }) {
-  const session = useSession(placed.id) ?? placed;
+  const run = useRunsAtWork(placed.projectId).get(placed.id);
+  const session = withRun(useSession(placed.id) ?? placed, run);
   const { id, name, agentProvider, lastActivity, runStartedAt } = session;
   const activity = useActivity(id);
   const retry = isBusy(session) ? activity?.retry : undefined;
@@ -94,7 +96,8 @@ function SessionItem({ session: placed }: { session: Session }) {
       title={name}
       about={
         isBusy(session)
-          ? [agent, retry ? standstillInShort(retry) : activity?.doing].filter(Boolean).join(' · ')
+          ? (run?.doing ??
+            [agent, retry ? standstillInShort(retry) : activity?.doing].filter(Boolean).join(' · '))
           : isCutOff(session)
             ? `${agent} · was cut off`
             : undefined
@@ -114,17 +117,20 @@ function SessionItem({ session: placed }: { session: Session }) {
   );
 }
 
+const NO_PROJECT = 0;
+
 function useRailGroups(): RailGroups {
   const project = useCurrentProject();
   const sessions = useSessions();
   const leaving = useValue(leavingSessions);
   const { waiting } = useAsks();
+  const runs = useRunsAtWork(project?.id ?? NO_PROJECT);
   return useMemo(() => {
-    const shown = (sessions ?? []).filter(
-      ({ id, projectId }) => projectId === project?.id && !leaving.has(id),
-    );
+    const shown = (sessions ?? [])
+      .filter(({ id, projectId }) => projectId === project?.id && !leaving.has(id))
+      .map((session) => withRun(session, runs.get(session.id)));
     return groupSessions(shown, new Set(waiting.flatMap(({ place }) => place.item ?? [])));
-  }, [sessions, project?.id, leaving, waiting]);
+  }, [sessions, project?.id, leaving, waiting, runs]);
 }
 
 const NUMBERED = 9;

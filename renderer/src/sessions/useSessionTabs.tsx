@@ -31,9 +31,12 @@ export function useSessionTabs(session: Session, wanted: string | undefined): Se
     panels
       .filter((panel) => panel.type === type)
       .map((panel) => tabOf(panel, session, panel.metadata.permanent || panel.id === chats[0]?.id));
+  const ofFeatures = shown.flatMap((ofFeature) => ofFeature ?? []);
+  const first = ofFeatures.find(({ isFirst }) => isFirst);
   const tabs = [
+    ...(first ? [first] : []),
     ...(isChatBeside ? [] : tabsFor('claude')),
-    ...shown.flatMap((ofFeature) => ofFeature ?? []),
+    ...ofFeatures.filter((tab) => tab !== first),
     ...tabsFor('terminal'),
     ...tabsFor('logs'),
   ];
@@ -42,7 +45,8 @@ export function useSessionTabs(session: Session, wanted: string | undefined): Se
   const named = tabs.find(({ id }) => id === asked);
   const mayCome = asked !== undefined && shown.includes(undefined);
   // Until the chat of a new session is there, no other tab takes its place.
-  if (named || mayCome || chats.length === 0) return { tabs, open: named };
+  if (named || mayCome) return { tabs, open: named };
+  if (first || chats.length === 0) return { tabs, open: first };
   const last = panels.find(({ state }) => state.isActive)?.id;
   return { tabs, open: tabs.find(({ id }) => id === last) ?? tabs[0] };
 }

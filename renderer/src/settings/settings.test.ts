@@ -67,7 +67,7 @@ test('the palette leads to a screen before the settings that speak of it, and in
     await page.keyboard.type(words);
     await page.getByRole('option', { name: `Start a session: “${words}”` }).waitFor();
   };
-  await find('workfl');
+  await find('how workfl');
   expect(await page.getByRole('option').first().innerText()).toMatch(/^Change how workflows run/);
   await page.keyboard.press('Escape');
   await find('sound');

@@ -13,7 +13,13 @@ export interface RunPhaseState {
   runId: string;
   status: RunStatus;
   currentStepId: string | null;
-  stepStates: { stepId: string; phaseId: string; status: StepOutcome | StepStatus | 'pending' }[];
+  stepStates: {
+    stepId: string;
+    phaseId: string;
+    status: StepOutcome | StepStatus | 'pending';
+    /** What went wrong, or why the step was left out. */
+    error?: string;
+  }[];
 }
 
 const transitions = statement<[runId: string], { stepId: string; status: StepStatus }>(`
@@ -30,7 +36,7 @@ export function selectRunPhaseState(db: DatabaseLike, runId: string): RunPhaseSt
       .all(runId)
       .map((row) => [row.stepId, row.status]),
   );
-  const results = new Map(new StepResultStore(db).listByRun(runId).map((row) => [row.stepId, row.outcome]));
+  const results = new Map(new StepResultStore(db).listByRun(runId).map((row) => [row.stepId, row]));
   const isLive = !TERMINAL_RUN_STATUSES.some((terminal) => terminal === status);
   const isAtWork = (stepId: string) =>
     isLive && stepId === currentStepId && reported.get(stepId) === 'running';
@@ -39,11 +45,13 @@ export function selectRunPhaseState(db: DatabaseLike, runId: string): RunPhaseSt
     status,
     currentStepId,
     stepStates: definition.phases.flatMap((phase) =>
-      flattenSteps({ ...definition, phases: [phase] }).map(({ id: stepId }) => ({
-        stepId,
-        phaseId: phase.id,
-        status: isAtWork(stepId) ? 'running' : (results.get(stepId) ?? reported.get(stepId) ?? 'pending'),
-      })),
+      flattenSteps({ ...definition, phases: [phase] }).map(({ id: stepId }) => {
+        const step = { stepId, phaseId: phase.id };
+        if (isAtWork(stepId)) return { ...step, status: 'running' as const };
+        const result = results.get(stepId);
+        const status = result?.outcome ?? reported.get(stepId) ?? 'pending';
+        return { ...step, status, ...(result?.error && { error: result.error }) };
+      }),
     ),
   };
 }

@@ -2,8 +2,8 @@
 import { MessageProjection, projectOutput } from '../../../../shared/streamParser';
 import type { TranscriptEntry, TranscriptPage } from '../../../../shared/types/conversation';
 import type { DatabaseLike } from '../../../../shared/types/seams';
-import type { ToolCall, UnifiedMessage } from '../../../../shared/types/unifiedMessage';
 import { parsedJson } from '../../../../shared/utils/parsedJson';
+import { shortenResults } from '../../../../shared/utils/shortenResults';
 import {
   countPanelOutputs,
   findAgentMessages,
@@ -21,8 +21,6 @@ import { spokenText, toOutputRecord } from './sessionOutput';
 const PAGE_LENGTH = 400;
 /** Even a turn that goes on for hours is cut here. */
 const LONGEST_PAGE = 2000;
-/** Characters of what a tool answered, from both ends. A file that an agent has read may be of any size. */
-const SHOWN_RESULT = 4000;
 const FOUND_AT_MOST = 500;
 
 /** The newest page or, with `before`, the one that ends there. */
@@ -95,15 +93,4 @@ function toEntry({ id, prompt_text, output_index, timestamp }: PromptMarker): Tr
     segments: [{ type: 'text', content: prompt_text }],
     position: output_index,
   };
-}
-
-function shortenResults({ segments }: UnifiedMessage): void {
-  const shorten = ({ result, childToolCalls = [] }: ToolCall) => {
-    if (result && result.content.length > SHOWN_RESULT) {
-      const { content } = result;
-      result.content = `${content.slice(0, SHOWN_RESULT / 2)}\n…\n${content.slice(-SHOWN_RESULT / 2)}`;
-    }
-    childToolCalls.forEach(shorten);
-  };
-  for (const segment of segments) if (segment.type === 'tool_call') shorten(segment.tool);
 }

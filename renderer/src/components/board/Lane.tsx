@@ -17,7 +17,7 @@ interface LaneProps {
   /** The steps every lane walks, the last one being the merge. */
   steps: readonly string[];
   state: LaneState;
-  took?: string;
+  took?: ReactNode;
   isOpen?: boolean;
   onOpen: () => void;
 }

@@ -7,6 +7,7 @@ import {
 import type { Ask } from '../../asks/ask';
 import { useAskSource } from '../../asks/useAsks';
 import { useProjects } from '../../projects/projects';
+import { RUN_TAB } from '../../runs/place';
 import { useInboxItems, usePendingQuestions } from '../inboxData';
 import { placeOfItem } from '../place';
 import { answerQuestion, askLess, decideToolCall, settleItem } from './answering';
@@ -60,6 +61,11 @@ function askOf(item: ReviewItem, origin: AskOrigin): Ask | undefined {
   const isAskedElsewhere =
     item.source === QUESTION_SOURCE || item.source === ASK_USER_QUESTION_RECOVERY_SOURCE;
   if (!item.blocking || isAskedElsewhere) return undefined;
-  // What has to be read first can only be read in the inbox.
-  return gateAsk(item, { ...origin, place: placeOfItem(item), tab: undefined }, settleItem);
+  // What has to be read first can only be read where it is shown whole.
+  const isShownInRun = origin.tab === RUN_TAB;
+  return gateAsk(
+    item,
+    isShownInRun ? origin : { ...origin, place: placeOfItem(item), tab: undefined },
+    settleItem,
+  );
 }

@@ -33,6 +33,7 @@ export function gateAsk(
     ...origin,
     id: item.id,
     question: titleOf(item),
+    isOfScreen: true,
     since: parseTimestamp(item.created_at).getTime(),
     answers,
     reply: async ({ numbers: [number = 1], words }) => {

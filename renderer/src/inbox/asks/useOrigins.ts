@@ -5,6 +5,7 @@ import { isPermissionMode, type PermissionMode } from '../../../../shared/types/
 import type { Session } from '../../../../shared/types/session';
 import { useSettings } from '../../data/useSettings';
 import type { Place } from '../../frame/place';
+import { RUN_TAB } from '../../runs/place';
 import { sessionsQuery } from '../../sessions/sessionStore';
 import { CHAT_TAB } from '../../sessions/useChats';
 import type { AskOrigin } from './origin';
@@ -34,8 +35,11 @@ function originsByRun(sessions: readonly Session[], usualMode: PermissionMode): 
       const asker = AGENT_PROVIDER_LABELS[agentProvider];
       const mode = isPermissionMode(session.agentPermissionMode) ? session.agentPermissionMode : usualMode;
       const asksFirst = mode === 'default' ? id : undefined;
-      const origin = { place, tab: CHAT_TAB, title: name, asker, folder, asksFirst };
-      return [chatRunId, runId].flatMap((run) => (run ? [[run, origin]] : []));
+      const origin = { place, title: name, asker, folder, asksFirst };
+      return [
+        [runId, { ...origin, tab: RUN_TAB }],
+        [chatRunId, { ...origin, tab: CHAT_TAB }], // which may be the same
+      ].filter(([run]) => run);
     }),
   );
 }

@@ -10,8 +10,10 @@ import { selectRunRawStreamEvents, selectRunUnifiedMessages } from '../../../run
 import {
   RunDefinitionNotFoundError,
   RunNotFoundError,
+  requireRunDefinition,
   resolveRunStepModels,
 } from '../../../runs/runStepModels';
+import { readRunTranscript } from '../../../runs/runTranscript';
 import { SprintLaneStore } from '../../../sprintLaneStore';
 import { selectRun } from '../../../workflowStore';
 import { type RpcContext, requireField } from '../../context';
@@ -43,6 +45,10 @@ export const queryProcedures = {
   getPhaseState: protectedProcedure
     .input(ofRun)
     .query(({ ctx, input }) => found(() => selectRunPhaseState(requireField(ctx, 'db'), input.runId))),
+  /** The steps that the run executes, whatever has become of its workflow since. */
+  getDefinition: protectedProcedure
+    .input(ofRun)
+    .query(({ ctx, input }) => found(() => requireRunDefinition(requireField(ctx, 'db'), input.runId))),
   getStepModels: protectedProcedure.input(ofRun).query(({ ctx, input }) => {
     const db = requireField(ctx, 'db');
     return found(() =>
@@ -68,6 +74,19 @@ export const queryProcedures = {
     .input(part)
     .query(({ ctx, input: { runId, ...filter } }) =>
       selectRunRawStreamEvents(requireField(ctx, 'db'), runId, undefined, filter),
+    ),
+  /** The conversation page by page, as a chat's: the newest, or the one that ends at `before`. */
+  getTranscript: protectedProcedure
+    .input(
+      ofRun.extend({
+        stepId: z.string().optional(),
+        taskId: z.string().optional(),
+        isAboveSteps: z.boolean().optional(),
+        before: z.int().optional(),
+      }),
+    )
+    .query(({ ctx, input: { runId, before, ...speakers } }) =>
+      readRunTranscript(requireField(ctx, 'db'), runId, speakers, before),
     ),
   /** Empty for a run without a sprint. */
   listSprintLanes: protectedProcedure.input(ofRun).query(({ ctx, input }): SprintLane[] => {

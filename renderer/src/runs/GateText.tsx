@@ -1,0 +1,42 @@
+import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
+import { flattenSteps, isHumanGate } from '../../../shared/types/workflows';
+import type { Ask } from '../asks/ask';
+import { Markdown } from '../components/documents/Markdown';
+import { refsToJudge } from '../inbox/asks/gateAsk';
+import { useInboxItems } from '../inbox/inboxData';
+import { JudgeEach } from '../inbox/JudgeEach';
+import { useRunDefinition, useTurns } from './runsData';
+
+interface GateTextProps {
+  ask: Ask;
+  run: WorkflowRunRow;
+  /** The step that waits for the answer. */
+  before: string;
+}
+
+/** What is to be decided, above the answers: what the gate says, and what came of the steps since the last one. */
+export function GateText({ ask, run, before }: GateTextProps) {
+  const item = useInboxItems(run.project_id, 'pending').data?.find(({ id }) => id === ask.id);
+  const steps = flattenSteps(useRunDefinition(run.id) ?? null);
+  const turns = useTurns(run.id);
+  const end = steps.findIndex(({ id }) => id === before);
+  const lastGate = steps.slice(0, Math.max(0, end)).findLastIndex(isHumanGate);
+  const results = steps.slice(lastGate + 1, Math.max(0, end)).flatMap((step) => {
+    const turn = turns.findLast(({ stepId, taskId }) => stepId === step.id && !taskId);
+    return turn?.text ? [{ step, text: turn.text }] : [];
+  });
+  return (
+    <div className="gate-text" tabIndex={0}>
+      <div className="doc">
+        {item?.body && <Markdown text={item.body} />}
+        {results.map(({ step, text }) => (
+          <section key={step.id}>
+            <h2>{step.name}</h2>
+            <Markdown text={text} />
+          </section>
+        ))}
+      </div>
+      {item && refsToJudge(item).length > 0 && <JudgeEach item={item} />}
+    </div>
+  );
+}

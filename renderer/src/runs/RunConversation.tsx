@@ -1,0 +1,43 @@
+import { useCallback, useRef } from 'react';
+import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
+import type { Session } from '../../../shared/types/session';
+import type { Ask } from '../asks/ask';
+import { Conversation } from '../chat/Conversation';
+import { useTranscript } from '../chat/useTranscript';
+import { Quiet } from '../components/states/Quiet';
+import { RUN_TAB } from './place';
+import { type RunSpeakers, runTalk } from './runTalk';
+
+interface RunConversationProps extends RunSpeakers {
+  session?: Session;
+  isWorking: boolean;
+}
+
+/** What the agents of a run have said and done, as far as it is wanted. */
+export function RunConversation({ session, isWorking, ...speakers }: RunConversationProps) {
+  const toEnd = useRef(() => {});
+  const sessionId = session?.id;
+  const isAskedHere = useCallback(
+    // Nothing tells which agent asks, but one that rests does not.
+    ({ place, tab, isOfScreen }: Ask) =>
+      isWorking && !isOfScreen && place.item === sessionId && tab === RUN_TAB,
+    [isWorking, sessionId],
+  );
+  const talkId = runTalk(speakers);
+  const { state, items } = useTranscript(talkId);
+  if (isWorking && state === 'ready' && items.length === 0) {
+    return <Quiet title="The agent gets ready" about="What it says and does comes here." />;
+  }
+  return (
+    <Conversation
+      key={talkId}
+      talkId={talkId}
+      isWorking={isWorking}
+      isAskedHere={isAskedHere}
+      toEnd={toEnd}
+      agent={session ? AGENT_PROVIDER_LABELS[session.agentProvider] : 'The agent'}
+    >
+      <Quiet title="Nothing was said here" about="The step was done without a word." />
+    </Conversation>
+  );
+}

@@ -1,0 +1,83 @@
+import { useQuery } from '@tanstack/react-query';
+import { RotateCcw } from 'lucide-react';
+import type { RunPhaseState } from '../../../main/src/orchestrator/runs/phaseState';
+import type { Session } from '../../../shared/types/session';
+import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
+import { isHumanGate, type WorkflowStep } from '../../../shared/types/workflows';
+import { isTerminalStatus } from '../../../shared/workflows/runStateMachine';
+import type { Ask } from '../asks/ask';
+import { Button } from '../components/basics/Button';
+import { Line } from '../components/basics/Line';
+import { Quiet } from '../components/states/Quiet';
+import { queries } from '../data/mainProcess';
+import { GateText } from './GateText';
+import { Lanes } from './Lanes';
+import { RunConversation } from './RunConversation';
+import { isRunAtWork, stepInWords } from './runInWords';
+
+interface StepPaneProps {
+  run: WorkflowRunRow;
+  step: WorkflowStep;
+  state: RunPhaseState;
+  session?: Session;
+  /** What the person is asked at this step. */
+  gate: Ask | undefined;
+  onRewind: () => void;
+}
+
+/** What one step is about: what its agent does or has said, its lanes, or what the person is to decide. */
+export function StepPane({ run, step, state, session, gate, onRewind }: StepPaneProps) {
+  const { data: models = [] } = useQuery(queries.runs.getStepModels.queryOptions({ runId: run.id }));
+  const stepState = state.stepStates.find(({ stepId }) => stepId === step.id);
+  if (!stepState) return null;
+  const { status, error } = stepState;
+  const isLed = run.execution_model === 'programmatic';
+  const isOver = status !== 'pending' && status !== 'running';
+  // One that has asked something rests, but goes on by itself once it is answered.
+  const isAtWork = status === 'running' && run.status !== 'paused' && !isTerminalStatus(run.status);
+  return (
+    <div className="step-pane">
+      <header className="row-x">
+        <h2 className="title">{step.name}</h2>
+        <span className="dim">{models.find(({ stepId }) => stepId === step.id)?.label}</span>
+        <span className="grow" />
+        {isLed && isOver && run.status !== 'canceled' && (
+          <Button look="bare" isSmall icon={RotateCcw} onClick={onRewind}>
+            Go back to it
+          </Button>
+        )}
+      </header>
+      {error && (
+        <div className="step-fault">
+          <Line mark="fail" isCalm>
+            {error}
+          </Line>
+        </div>
+      )}
+      {gate && <GateText ask={gate} run={run} before={step.id} />}
+      {!gate && !isLed && (
+        <RunConversation
+          runId={run.id}
+          session={session}
+          isWorking={isRunAtWork(run) || run.status === 'awaiting_input'}
+        />
+      )}
+      {!gate && isLed && step.fanOut && status !== 'pending' && (
+        <Lanes run={run} chain={step.fanOut.inner} session={session} />
+      )}
+      {!gate && isLed && !step.fanOut && (status === 'pending' || isHumanGate(step)) && (
+        <Quiet
+          title={stepInWords(stepState).words}
+          about={
+            isHumanGate(step)
+              ? 'Here the run waits for your decision.'
+              : 'It begins once the steps before it are done.'
+          }
+        />
+      )}
+      {!gate && isLed && !step.fanOut && status !== 'pending' && !isHumanGate(step) && (
+        <RunConversation runId={run.id} stepId={step.id} session={session} isWorking={isAtWork} />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,71 @@
+import { Ban, Pause, Play, RotateCcw } from 'lucide-react';
+import type { RunPhaseState } from '../../../main/src/orchestrator/runs/phaseState';
+import type { NoOp } from '../../../shared/types/noOp';
+import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
+import { isTerminalStatus } from '../../../shared/workflows/runStateMachine';
+import type { Action } from '../actions/action';
+import { GO_ON } from '../chat/sending';
+import { mainProcess } from '../data/mainProcess';
+import { NO_OP_SENTENCES } from '../data/refusals';
+import { attempt, showToast } from '../overlays/toastMessages';
+import type { LastWordOn } from './LastWord';
+import { isWalked } from './runInWords';
+
+const { runs } = mainProcess;
+
+/** Says why, when the run was not in a state for it. */
+export const steer = (change: () => Promise<object | undefined>): Promise<void> =>
+  attempt(async () => {
+    const answer = await change();
+    if (answer && 'noOp' in answer) showToast({ text: NO_OP_SENTENCES[(answer as NoOp).reason] });
+  });
+
+interface RunActions {
+  /** What one does most in this state. */
+  first?: Action;
+  others: Action[];
+}
+
+/** `ask` asks before what cannot be undone. */
+export function useRunActions(
+  run: WorkflowRunRow,
+  state: RunPhaseState,
+  ask: (about: LastWordOn) => void,
+): RunActions {
+  const { id: runId, status, substrate } = run;
+  const again: Action = {
+    id: 'runs.restart',
+    label: 'Start again',
+    icon: RotateCcw,
+    run: () => steer(() => runs.restart.mutate({ runId })),
+  };
+  if (status === 'failed') {
+    const goOn: Action = {
+      id: 'runs.reopen',
+      label: 'Go on',
+      icon: Play,
+      run: () => steer(() => runs.reopen.mutate({ runId, text: GO_ON })),
+    };
+    return { first: goOn, others: [again] };
+  }
+  if (isTerminalStatus(status)) return { others: [] };
+  const others: Action[] = [
+    { id: 'runs.cancel', label: 'Cancel', icon: Ban, run: () => ask({ kind: 'cancel' }) },
+    {
+      id: 'runs.cancelAndRestart',
+      label: 'Cancel and start again',
+      icon: RotateCcw,
+      run: () => ask({ kind: 'startAgain' }),
+    },
+  ];
+  if (status === 'paused') {
+    const resume = () => steer(() => runs.resume.mutate({ runId }));
+    return { first: { id: 'runs.resume', label: 'Go on', icon: Play, run: resume }, others };
+  }
+  const canPause = substrate === 'sdk' && !isWalked(state);
+  const pause = () => steer(() => runs.pause.mutate({ runId }));
+  return {
+    ...(canPause && { first: { id: 'runs.pause', label: 'Pause', icon: Pause, run: pause } }),
+    others,
+  };
+}

@@ -1,0 +1,59 @@
+import type { RunPhaseState } from '../../../main/src/orchestrator/runs/phaseState';
+import type { RunStatus } from '../../../shared/workflows/runStateMachine';
+import type { MarkKind } from '../components/basics/Mark';
+
+export type StepState = RunPhaseState['stepStates'][number];
+
+interface InWords {
+  mark: MarkKind;
+  words: string;
+}
+
+const STATUSES: Record<RunStatus, InWords> = {
+  queued: { mark: 'wait', words: 'Begins soon' },
+  starting: { mark: 'run', words: 'Begins' },
+  running: { mark: 'run', words: 'At work' },
+  awaiting_review: { mark: 'idle', words: 'Rests' },
+  awaiting_input: { mark: 'ask', words: 'Has a question' },
+  paused: { mark: 'pause', words: 'Paused' },
+  stuck: { mark: 'pause', words: 'Makes no headway' },
+  completed: { mark: 'done', words: 'Done' },
+  failed: { mark: 'fail', words: 'Failed' },
+  canceled: { mark: 'idle', words: 'Canceled' },
+};
+
+const OUTCOMES: Record<string, string> = {
+  merged: 'Landed',
+  pr_open: 'Pull request open',
+  completed: 'Done',
+  dismissed: 'Dismissed',
+  canceled: 'Canceled',
+  interrupted: 'Interrupted',
+};
+
+/** How it stands with a run, or what has become of it. */
+export function runInWords(run: { status: RunStatus; outcome: string | null }, isAsking: boolean): InWords {
+  if (isAsking) return { mark: 'ask', words: 'Waits for you' };
+  const { mark, words } = STATUSES[run.status];
+  return { mark, words: (run.outcome && OUTCOMES[run.outcome]) || words };
+}
+
+/** Its agents are at it. */
+export const isRunAtWork = ({ status }: { status: RunStatus }): boolean =>
+  status === 'starting' || status === 'running';
+
+/** Nothing is left to do in it, though it may still rest. */
+export const isWalked = ({ stepStates }: RunPhaseState): boolean =>
+  stepStates.every(({ status }) => status !== 'pending' && status !== 'running');
+
+const STEP_MARKS: Record<StepState['status'], InWords> = {
+  pending: { mark: 'wait', words: 'To come' },
+  running: { mark: 'run', words: 'At work' },
+  done: { mark: 'done', words: 'Done' },
+  skipped: { mark: 'idle', words: 'Left out' },
+  failed: { mark: 'fail', words: 'Failed' },
+  rejected: { mark: 'fail', words: 'Rejected' },
+  canceled: { mark: 'idle', words: 'Canceled' },
+};
+
+export const stepInWords = ({ status }: Pick<StepState, 'status'>): InWords => STEP_MARKS[status];
