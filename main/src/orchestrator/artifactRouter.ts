@@ -22,6 +22,7 @@ import {
   type CommitArtifact,
   type CreateArtifact,
   contentAfter,
+  findRepeated,
   findReported,
   listChanges,
   refuseInvalid,
@@ -88,8 +89,8 @@ export class ArtifactRouter {
 
   apply(projectId: number, change: ArtifactChange): Promise<{ artifactId: string }> {
     return this.inProjectOrder(projectId, async () => {
-      refuseInvalid(change);
       if (change.op === 'create') return { artifactId: await this.report(projectId, change) };
+      refuseInvalid(change);
       if (change.op === 'update') this.update(projectId, change);
       else await this.commit(projectId, change);
       return { artifactId: change.artifactId };
@@ -170,6 +171,12 @@ export class ArtifactRouter {
 
   /** Making the same report again is how artifacts are refreshed. */
   private async report(projectId: number, change: CreateArtifact): Promise<string> {
+    const repeated = findRepeated(this.db, projectId, change);
+    if (repeated) {
+      stampReport(this.db).run(new Date().toISOString(), repeated);
+      return repeated;
+    }
+    refuseInvalid(change);
     const run = this.requireRun(projectId, change.runId);
     const stored = findReported(this.db, change);
     if (!stored) return this.insert(run, change);

@@ -5,6 +5,7 @@ import {
   type ArtifactType,
 } from '../../../../shared/types/artifacts';
 import type { DatabaseLike } from '../../../../shared/types/seams';
+import { statement } from '../../database/statement';
 import type { FieldChange } from '../entityEvents';
 import { type StoredArtifact, selectArtifactOfIdea, selectArtifactOfType } from './artifactTable';
 import { mergeScreenshots } from './screenshotsPayload';
@@ -77,6 +78,26 @@ export function findReported(
   return ARTIFACTS_PER_IDEA.includes(atype)
     ? selectArtifactOfIdea(db).get(runId, atype, sourceRef)
     : selectArtifactOfType(db).get(runId, atype);
+}
+
+const sameContent = statement<[Record<string, string | number | null>], { id: string }>(`
+  SELECT artifact.id FROM artifacts artifact JOIN workflow_runs run ON run.id = artifact.run_id
+  WHERE artifact.run_id = @runId AND atype = @atype AND label = @label AND run.project_id = @projectId
+    AND (@isPerIdea = 0 OR COALESCE(source_ref, '') = COALESCE(@sourceRef, ''))
+    AND (@keepsPayload = 1 OR payload_json IS @payload)`);
+
+/** The artifact that says all this already. Agents repeat themselves after every step, so it is found in one go. */
+export function findRepeated(
+  db: DatabaseLike,
+  projectId: number,
+  { runId, atype, label, payloadJson, sourceRef = null }: CreateArtifact,
+): string | undefined {
+  return sameContent(db).get({
+    ...{ projectId, runId, atype, label, sourceRef },
+    isPerIdea: ARTIFACTS_PER_IDEA.includes(atype) ? 1 : 0,
+    keepsPayload: payloadJson === undefined ? 1 : 0,
+    payload: payloadJson ?? null,
+  })?.id;
 }
 
 export interface ArtifactContent {

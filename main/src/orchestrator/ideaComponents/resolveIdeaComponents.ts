@@ -12,11 +12,23 @@ export function resolveIdeaComponents(db: DatabaseLike, ideaId: string): IdeaCom
   return resolveIdeaComponentsBatch(db, [ideaId]).get(ideaId)!;
 }
 
+/** As many bodies as are held in memory at a time. */
+const ID_CHUNK_SIZE = 400;
+
 /** What was set for a part counts. Without that, it is complete when the idea has what it stands for. */
 export function resolveIdeaComponentsBatch(
   db: DatabaseLike,
   ideaIds: readonly string[],
 ): Map<string, IdeaComponentState[]> {
+  const resolved = new Map<string, IdeaComponentState[]>();
+  for (let start = 0; start < ideaIds.length; start += ID_CHUNK_SIZE) {
+    for (const [id, states] of resolveChunk(db, ideaIds.slice(start, start + ID_CHUNK_SIZE)))
+      resolved.set(id, states);
+  }
+  return resolved;
+}
+
+function resolveChunk(db: DatabaseLike, ideaIds: readonly string[]): [string, IdeaComponentState[]][] {
   const ids = JSON.stringify(ideaIds);
   const stored = new Map(
     storedStates(db)
@@ -40,14 +52,12 @@ export function resolveIdeaComponentsBatch(
     epics: (id) => having.epics.has(id),
     stories: (id) => having.stories.has(id),
   };
-  return new Map(
-    ideaIds.map((id) => [
-      id,
-      IDEA_COMPONENT_KEYS.map(
-        (component) => stored.get(`${id} ${component}`) ?? derive(component, isThere[component](id)),
-      ),
-    ]),
-  );
+  return ideaIds.map((id) => [
+    id,
+    IDEA_COMPONENT_KEYS.map(
+      (component) => stored.get(`${id} ${component}`) ?? derive(component, isThere[component](id)),
+    ),
+  ]);
 }
 
 function derive(component: IdeaComponentKey, isComplete: boolean): IdeaComponentState {
