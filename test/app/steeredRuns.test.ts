@@ -1,8 +1,18 @@
 import { existsSync, readdirSync, readlinkSync } from 'node:fs';
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { eventually } from '../builders';
 import { answersToolCall, type Scenario } from '../model/scriptedModel';
 import { agentAtWork } from './agentAtWork';
+
+const newSession = (page: Page, projectId: number, branchName: string) =>
+  page.evaluate(
+    async (request) => {
+      const session = await window.desktopApi.sessions.createQuick({ ...request, substrate: 'sdk' });
+      return (session.success && session.data?.sessionId) || '';
+    },
+    { projectId, branchName },
+  );
 
 /** A run with one step and a last gate. */
 async function steppedRun(scenario: Scenario) {
@@ -19,11 +29,7 @@ async function steppedRun(scenario: Scenario) {
     name: 'Paint',
     definition,
   });
-  const sessionId = await page.evaluate(async (project) => {
-    const { createQuick } = window.desktopApi.sessions;
-    const session = await createQuick({ projectId: project, branchName: 'paint', substrate: 'sdk' });
-    return (session.success && session.data?.sessionId) || '';
-  }, projectId);
+  const sessionId = await newSession(page, projectId, 'paint');
   return { ...program, start: () => rpc.runs.start.mutate({ workflowId, projectId, sessionId }) };
 }
 
@@ -73,16 +79,27 @@ test('a run can be paused in mid-turn, goes on, and at its end an agent takes ov
     'The door, too.',
   );
   expect(heard[3]).toContain('It is green.');
+
+  await eventually(statusOf).toBe('awaiting_review');
+  expect(await rpc.runs.canAddressReviewFindings.query({ runId })).toEqual({ canAddress: true });
+  const answer = { delivered: true, viaChat: true };
+  expect(await rpc.runs.addressReviewFindings.mutate({ runId })).toEqual(answer);
+  await eventually(() => heard[4]).toContain('halvoran_list_run_findings');
 });
 
-test('a canceled run leaves no agent behind, and its work stays', { timeout: 180_000 }, async () => {
-  let isAtWork = false;
-  const { rpc, start, git } = await steppedRun(() => {
-    isAtWork = true;
+test('a run hears what a person says in mid-turn; canceled, it leaves no agent behind, and its work stays', {
+  timeout: 180_000,
+}, async () => {
+  const heard: string[] = [];
+  const { rpc, start, git } = await steppedRun(({ body }) => {
+    heard.push(JSON.stringify(body.messages));
     return { delayMs: 60_000 };
   });
   const { runId, worktreePath, branchName } = await start();
-  await eventually(() => isAtWork).toBe(true);
+  await eventually(() => heard.length).toBe(1);
+  const interruption = { runId, text: 'Rather in blue' };
+  expect(await rpc.runs.interruptAndSend.mutate(interruption)).toEqual({ delivered: true });
+  await eventually(() => heard[1]).toContain('Rather in blue');
   expect(processesIn(worktreePath)).not.toEqual([]);
   expect(await rpc.runs.cancel.mutate({ runId })).toEqual({ success: true });
   expect(processesIn(worktreePath)).toEqual([]);
@@ -126,4 +143,51 @@ test('a question outlives its agent and the program, and its answer reaches the 
     'It is green.',
   );
   expect(await findGate(next)).toBeUndefined();
+});
+
+test('an idea that is too large for a common plan gets its own, or goes back', {
+  timeout: 180_000,
+}, async () => {
+  const refs: string[] = [];
+  const { rpc, page, projectId } = await agentAtWork((request) => {
+    if (answersToolCall(request) || refs.length === 0) return 'The others are planned.';
+    return refs.splice(0).map((ideaRef) => ({
+      type: 'tool',
+      name: 'mcp__halvoran__halvoran_report_finding',
+      input: {
+        kind: 'decision',
+        title: 'Too large',
+        body: 'Split it',
+        payload: { gate: 'idea-size-guard', ideaRef },
+      },
+    }));
+  });
+  await rpc.config.update.mutate({ defaultExecutionModel: 'orchestrated' });
+  const ideaIds: string[] = [];
+  for (const title of ['Sell tea', 'Sell the world', 'Sell the moon']) {
+    ideaIds.push((await rpc.tasks.create.mutate({ projectId, entityType: 'idea', title })).taskId);
+  }
+  refs.push('IDEA-002', 'IDEA-003');
+  const sessionId = await newSession(page, projectId, 'plan');
+  const workflows = await rpc.workflows.list.query({ projectId });
+  const workflowId = workflows.find(({ name }) => name === 'planner')?.id ?? '';
+  const { runId } = await rpc.runs.start.mutate({ workflowId, projectId, sessionId, ideaIds });
+  const guards = async () => {
+    const items = await rpc.reviewItems.list.query({ projectId, status: 'pending' });
+    return items.filter(({ source }) => source === 'gate:human-step:idea-size-guard').map(({ id }) => id);
+  };
+  await eventually(async () => (await rpc.runs.get.query({ runId })).status).toBe('awaiting_review');
+  const [world = '', moon = ''] = await guards();
+  const own = await rpc.runs.separatePlannerForIdea.mutate({ projectId, reviewItemId: world });
+  expect(await rpc.runs.get.query({ runId: own.runId })).toMatchObject({
+    seed_idea_id: ideaIds[1],
+    workflow_id: workflowId,
+  });
+  expect(await guards()).toEqual([moon]);
+  const back = { projectId, reviewItemId: moon };
+  expect(await rpc.runs.returnIdeaToBacklog.mutate(back)).toMatchObject({ reviewItemId: moon });
+  await expect(rpc.runs.separatePlannerForIdea.mutate(back)).rejects.toThrow('settled');
+  await eventually(async () => (await rpc.runs.get.query({ runId: own.runId })).status).toBe(
+    'awaiting_review',
+  );
 });

@@ -33,7 +33,7 @@ export async function interruptAndSendHandler(
     // It waits for a person, perhaps for days, and the words would wait behind it.
     return { noOp: true, reason: 'not_idle' };
   }
-  return nudgeRunHandler(runId, text, deps);
+  return nudgeRunHandler(runId, text, deps, { deliveredAt: 'turn-start' }); // its end may be days away
 }
 
 function recordInterruptedMarker(runId: string, { injectEvent, logger }: InterruptAndSendDeps): void {
