@@ -16,6 +16,7 @@ import { createFeedback } from './feedbackComposition';
 import { followWorktrees } from './gitComposition';
 import { registerRequestHandlers } from './handlerComposition';
 import { createInbox } from './inboxComposition';
+import { composeMonitors } from './monitorComposition';
 import { composePermissionTrust, honourProjectTrust } from './permissionTrustComposition';
 import { createPlatformServices } from './platformComposition';
 import { createProviderServices } from './providerComposition';
@@ -58,7 +59,7 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
   feature('verification'),
   feature('runs', composeRuns, composeRunControl, settleEndedRuns),
   feature('features', summarizeSessions),
-  feature('RPC setters', connectRunRouters),
+  feature('RPC setters', connectRunRouters, composeMonitors),
   essential('request handlers', registerRequestHandlers, openChats),
   essential('event forwarding', setupEventListeners),
   essential('boot recovery', recoverLastRun),

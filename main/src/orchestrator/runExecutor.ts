@@ -14,6 +14,7 @@ import {
   type RunDirectives,
   type StepStatus,
 } from './programmatic';
+import { MonitorRegistry } from './programmatic/monitor/monitorRegistry';
 import { bridgeEvents, type RunStreamPublisher } from './runs/runEventBridge';
 import { RunMonitorInject } from './runs/runMonitorInject';
 import { composeTurnPrompt, type StagedTurn, type TurnPromptDeps } from './runs/runPrompt';
@@ -257,6 +258,7 @@ export class RunExecutor {
 
   /** When the run's work is delivered or given up, and nobody talks to its supervisor any more. */
   disposeMonitorResources(runId: string): void {
+    MonitorRegistry.getInstance().unregister(runId);
     this.monitorInject.close(runId);
     this.directives.delete(runId);
   }

@@ -12,3 +12,8 @@ export function buildAssistantTextEvent(text: string, model = 'monitor'): Assist
   const id = `synthetic-${randomUUID()}`;
   return { type: 'assistant', message: { id, model, role: 'assistant', content: [{ type: 'text', text }] } };
 }
+
+/** The page adds a way to sign in. */
+export function buildLoginRequiredEvent(text: string): AssistantEvent & { halvoran_login_required: true } {
+  return { ...buildAssistantTextEvent(text), halvoran_login_required: true };
+}

@@ -198,7 +198,8 @@ async function dismiss(
   return { reviewItemId, resumed: item ? await resumeRunOf(buildResolveDeps(db), item) : false };
 }
 
-function buildResolveDeps(db: DatabaseLike): ResolveReviewItemDeps {
+/** What settles an item as the inbox does, for others who settle one. */
+export function buildResolveDeps(db: DatabaseLike): ResolveReviewItemDeps {
   const { hasActiveExecution, applyGateSideEffects, setIdeaComponentState } = deps;
   return {
     db,

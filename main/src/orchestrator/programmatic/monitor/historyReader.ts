@@ -1,0 +1,39 @@
+import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
+import { errorMessage } from '../../../utils/errorMessage';
+import { readRunDigest } from '../../runs/runDigestReader';
+import { selectRunUnifiedMessages } from '../../runs/runRawEventsListing';
+import { StepResultStore } from '../../runs/stepResultStore';
+import type { SprintLaneStore } from '../../sprintLaneStore';
+import { type HistorySnapshot, MAX_DIGEST_TURNS } from './historyDigests';
+
+export interface HistoryReader {
+  read(runId: string, options?: { runDigest?: boolean }): HistorySnapshot;
+}
+
+/** Enough events for the newest messages, however many tools stand between them. A run may have 50,000. */
+const NEWEST_EVENTS = MAX_DIGEST_TURNS * 40;
+
+export function createHistoryReader(
+  db: DatabaseLike,
+  lanes: Pick<SprintLaneStore, 'listLanes'>,
+  logger: LoggerLike,
+): HistoryReader {
+  return {
+    read(runId, { runDigest = false } = {}) {
+      const history = {
+        conversation: selectRunUnifiedMessages(db, runId, undefined, { limit: NEWEST_EVENTS }),
+        steps: new StepResultStore(db).listByRun(runId),
+        ...(runDigest && { runDigest: readRunDigest(db, runId, logger) }),
+      };
+      try {
+        return { ...history, lanes: lanes.listLanes(runId) };
+      } catch (error) {
+        logger.warn('[Monitor] the lanes of the run could not be read', {
+          runId,
+          error: errorMessage(error),
+        });
+        return { ...history, lanes: [], lanesUnavailable: true };
+      }
+    },
+  };
+}

@@ -1,0 +1,204 @@
+import { randomUUID } from 'node:crypto';
+import type { LoggerLike } from '../../../../../shared/types/seams';
+import { errorMessage } from '../../../utils/errorMessage';
+import { buildAssistantTextEvent, buildLoginRequiredEvent, buildUserTextEvent } from '../../syntheticEvents';
+import {
+  actuationFailureFallback,
+  type ConverseAction,
+  type ConverseControl,
+  type ConverseOutput,
+  MONITOR_CONVERSE_SCHEMA,
+  type MonitorActions,
+  parseConverseOutput,
+  runAction,
+  stageDescription,
+} from './chatActions';
+import { buildActionAnswerPrompt, buildAnswerPrompt, type MonitorContext } from './chatPrompts';
+import type { HistoryReader } from './historyReader';
+import type { MonitorStructuredQuery, MonitorTextQuery } from './monitorQueries';
+
+export interface MonitorSessionDeps {
+  ctx: MonitorContext;
+  history: HistoryReader;
+  structuredQuery: MonitorStructuredQuery;
+  textQuery: MonitorTextQuery;
+  /** Absent leaves it to the agent tool. */
+  model?: string;
+  /** Writes into the run's transcript. */
+  injectEvent?: (event: object) => void;
+  /** Without them the supervisor answers and never acts. */
+  actions?: Partial<MonitorActions>;
+  logger?: LoggerLike;
+}
+
+/** The supervisor of a run, as the page talks to it. */
+export interface MonitorSession {
+  answer(question: string, signal?: AbortSignal): Promise<string>;
+  converse(text: string, signal?: AbortSignal): Promise<string>;
+  /** For the buttons of a proposal. It needs no agent to understand a "yes". */
+  decide(proposalId: string, answer: ConverseControl): Promise<void>;
+}
+
+const NO_ANSWER = 'I could not produce an answer for that.';
+const ANSWER_FAILED = 'Sorry, I could not look into that just now. Please try again.';
+const LOGIN_REQUIRED_REPLY =
+  'I need Claude to answer, and Claude is not signed in. Sign in under Settings, then ask again.';
+const NOTHING_TO_CONFIRM = 'There is no pending action to confirm.';
+
+const NEEDS_SIGN_IN =
+  /\/login\b|log in again|invalid api key|failed to authenticate|provider is (?:disabled|off)|turned off|switched off/i;
+
+export function answerFailedReply(message: string): string {
+  return NEEDS_SIGN_IN.test(message) ? LOGIN_REQUIRED_REPLY : ANSWER_FAILED;
+}
+
+interface Proposal {
+  id: string;
+  action: ConverseAction;
+}
+
+/**
+ * No agent stands by for it: each question is one short query over what the run has behind it. People and lanes that
+ * ask at the same time are served one after the other, so that the turns in the transcript never mix.
+ */
+export class DefaultMonitorSession implements MonitorSession {
+  /** Settles when everybody who came before was served, well or not. */
+  private sendChain: Promise<unknown> = Promise.resolve();
+  /** What waits for the person's agreement, until the next exchange. */
+  private pending: Proposal | undefined;
+
+  constructor(protected readonly deps: MonitorSessionDeps) {}
+
+  async answer(question: string, signal?: AbortSignal): Promise<string> {
+    const { ctx, history, textQuery } = this.deps;
+    try {
+      const prompt = buildAnswerPrompt(ctx, question, history.read(ctx.runId));
+      return await textQuery({ prompt, ...this.place(signal) });
+    } catch (error) {
+      return this.apologize('answer failed', error);
+    }
+  }
+
+  converse(text: string, signal?: AbortSignal): Promise<string> {
+    return this.inOrder(() => this.converseOnce(text, signal));
+  }
+
+  async decide(proposalId: string, answer: ConverseControl): Promise<void> {
+    await this.inOrder(async () => {
+      if (this.pending?.id === proposalId) await this.handleControlAndAction(answer, undefined);
+      else this.say(NOTHING_TO_CONFIRM);
+    });
+  }
+
+  /**
+   * Waits its turn. Whoever is told to stop meanwhile no longer waits: what they wait for may itself be waiting for
+   * them.
+   */
+  protected async inOrder<Result>(task: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
+    const before = this.sendChain;
+    let finish = () => {};
+    const finished = new Promise<void>((resolve) => (finish = resolve));
+    this.sendChain = before.then(() => finished);
+    try {
+      await untilAborted(before, signal);
+      return await task();
+    } finally {
+      finish();
+    }
+  }
+
+  protected place(signal?: AbortSignal) {
+    const { ctx, model } = this.deps;
+    return { cwd: ctx.worktreePath, ...(model && { model }), ...(signal && { signal }) };
+  }
+
+  protected say(text: string, more: object = {}): void {
+    this.tryInject({ ...buildAssistantTextEvent(text), ...more });
+  }
+
+  private async converseOnce(text: string, signal?: AbortSignal): Promise<string> {
+    this.tryInject(buildUserTextEvent(text)); // first, so that it stands in the conversation that is read next
+    const { reply, action, control } = await this.answerOrAct(text, signal);
+    const rendered = reply.trim() ? reply : NO_ANSWER;
+    this.tryInject(
+      rendered === LOGIN_REQUIRED_REPLY
+        ? buildLoginRequiredEvent(rendered)
+        : buildAssistantTextEvent(rendered),
+    );
+    await this.handleControlAndAction(control, action);
+    return rendered;
+  }
+
+  private async answerOrAct(text: string, signal?: AbortSignal): Promise<ConverseOutput> {
+    const { ctx, history, structuredQuery, actions } = this.deps;
+    if (!actions) return { reply: await this.answer(text, signal) };
+    try {
+      const prompt = buildActionAnswerPrompt(ctx, text, history.read(ctx.runId));
+      const question = { prompt, schema: MONITOR_CONVERSE_SCHEMA, ...this.place(signal) };
+      return parseConverseOutput(await structuredQuery(question));
+    } catch (error) {
+      return { reply: this.apologize('action-capable answer failed', error) };
+    }
+  }
+
+  /** The program decides what runs, not the model: what waits here runs when the person agrees to it, and only then. */
+  private async handleControlAndAction(control?: ConverseControl, action?: ConverseAction): Promise<void> {
+    const proposal = this.pending;
+    this.pending = undefined;
+    if (control === 'confirm') {
+      if (proposal) await this.actuate(proposal.action);
+      else this.say(NOTHING_TO_CONFIRM);
+    } else if (control === 'cancel') {
+      if (proposal) this.say('✖ Discarded the proposed action.');
+    } else if (action) {
+      const stageLine = stageDescription(action);
+      if (stageLine === null) return this.actuate(action);
+      this.pending = { id: randomUUID(), action };
+      const { id } = this.pending;
+      this.say(`⏸ ${stageLine} Reply to confirm, or say cancel.`, { halvoran_proposal: { id, ...action } });
+    }
+  }
+
+  private async actuate(action: ConverseAction): Promise<void> {
+    try {
+      const { ok, message } = await runAction(this.deps.actions ?? {}, action);
+      this.say(`${ok ? '▶' : '⚠'} ${message}`);
+    } catch (error) {
+      this.warn('converse action failed', error, { kind: action.kind });
+      this.say(actuationFailureFallback(action.kind));
+    }
+  }
+
+  private tryInject(event: object): void {
+    try {
+      this.deps.injectEvent?.(event);
+    } catch (error) {
+      this.warn('converse inject failed', error);
+    }
+  }
+
+  private apologize(what: string, error: unknown): string {
+    this.warn(what, error);
+    return answerFailedReply(errorMessage(error));
+  }
+
+  protected warn(what: string, error: unknown, more: object = {}): void {
+    const context = { runId: this.deps.ctx.runId, ...more, error: errorMessage(error) };
+    this.deps.logger?.warn(`[Monitor] ${what} (fail-soft)`, context);
+  }
+}
+
+async function untilAborted(work: Promise<unknown>, signal?: AbortSignal): Promise<void> {
+  if (!signal) return void (await work);
+  let stop = () => {};
+  const aborted = new Promise<never>((_, reject) => {
+    stop = () => reject(new Error('The wait for the supervisor was given up.'));
+    if (signal.aborted) stop();
+    signal.addEventListener('abort', stop);
+  });
+  try {
+    await Promise.race([work, aborted]);
+  } finally {
+    signal.removeEventListener('abort', stop);
+  }
+}
