@@ -58,6 +58,14 @@ test('what comes in during a turn follows as one message, whatever goes wrong on
   ]);
 });
 
+test('a session stays at work while somebody goes on for the agent that has answered', async () => {
+  const { ask, codex, sessionId, panelId, statusOf } = await codexChat();
+  await ask('panels:continue', panelId, 'Plant tea');
+  codex.hasTurnInFlightForSession = () => true;
+  codex.endTurn(panelId);
+  expect(statusOf(sessionId)).toBe('running');
+});
+
 test('nothing waits for an agent that was switched off meanwhile', async () => {
   const { ask, panelId } = await codexChat();
   await ask('panels:continue', panelId, 'Plant tea');

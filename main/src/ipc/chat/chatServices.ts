@@ -28,7 +28,7 @@ export interface ChatServices extends LaneManagers {
     ConfigManager,
     'getDefaultLaunchModel' | 'getDefaultAgentPermissionMode' | 'isDemoMode'
   >;
-  dispatchFacade: Pick<SubstrateDispatchFacade, 'registerPtyPanel'>;
+  dispatchFacade: Pick<SubstrateDispatchFacade, 'registerPtyPanel' | 'hasTurnInFlightForSession'>;
   sessionSummaryScheduler?: Pick<SessionSummaryScheduler, 'noteTurnStart'>;
   /** Answers the run on which the next turn of a session's chat hangs. */
   chatSentinelProvider: (sessionId: string) => string;

@@ -98,9 +98,13 @@ export class StructuredChatLane implements ChatLane {
 
   finishTurn(exit: CliExitEvent): void {
     const { panelId, sessionId } = exit;
-    const panels = this.services.panelManager.getPanelsForSession(sessionId);
-    const isAnotherAtWork = panels.some(({ id }) => id !== panelId && this.isBusy(id));
-    if (!isAnotherAtWork) restAfterExit(this.services, exit, this.held.has(panelId));
+    const { panelManager, dispatchFacade } = this.services;
+    const panels = panelManager.getPanelsForSession(sessionId);
+    // Also on other lanes, or sent off by the agent that has just answered.
+    const isSomebodyAtWork =
+      panels.some(({ id }) => id !== panelId && this.isBusy(id)) ||
+      dispatchFacade.hasTurnInFlightForSession(sessionId);
+    if (!isSomebodyAtWork) restAfterExit(this.services, exit, this.held.has(panelId));
     this.flushIfIdle(panelId);
   }
 

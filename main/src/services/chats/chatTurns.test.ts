@@ -23,9 +23,7 @@ async function chat() {
   const sessionManager = new SessionManager(db, { panelManager, logger });
   const outputs: SessionOutputRecord[] = [];
   const busySessions = new Set<string>();
-  const manager = Object.assign(new EventEmitter(), {
-    hasTurnInFlightForSession: (id: string) => busySessions.has(id),
-  }) as unknown as ChatManager & EventEmitter;
+  const manager = new EventEmitter() as unknown as ChatManager & EventEmitter;
 
   new ChatTurns({
     sessionManager,
@@ -35,6 +33,7 @@ async function chat() {
       getPanel: (id) => panelManager.getPanel(id),
     }),
     executionTracker: new ExecutionTracker(sessionManager, new GitDiffManager(logger), logger),
+    dispatchFacade: { hasTurnInFlightForSession: (id) => busySessions.has(id) },
     gitStatusManager: { refreshSessionGitStatus: async () => null },
     sendOutput: (output) => void outputs.push(output),
     logger,

@@ -10,6 +10,7 @@ import type { GitStatusManager } from '../gitStatusManager';
 import type { PanelManager } from '../panelManager';
 import type { AbstractCliManager, CliManagerEvents, CliPanelEvent } from '../panels/cli/AbstractCliManager';
 import type { SessionManager } from '../sessionManager';
+import type { SubstrateDispatchFacade } from '../substrateDispatchFacade';
 import { describeContextUsage } from './contextUsage';
 import { isJSONMessage } from './sessionOutput';
 
@@ -19,13 +20,15 @@ export interface ChatTurnsDeps {
   sessionValidator: SessionValidator;
   executionTracker: ExecutionTracker;
   gitStatusManager: Pick<GitStatusManager, 'refreshSessionGitStatus'>;
+  /** Knows the agents of every chat in a session, on whatever lanes they are. */
+  dispatchFacade: Pick<SubstrateDispatchFacade, 'hasTurnInFlightForSession'>;
   /** Shows the page what an agent puts out. */
   sendOutput: (output: SessionOutputRecord) => void;
   logger: LoggerLike;
 }
 
 /** What it needs of a runtime's manager. */
-export type ChatManager = Pick<AbstractCliManager, 'on' | 'off' | 'hasTurnInFlightForSession'>;
+export type ChatManager = Pick<AbstractCliManager, 'on' | 'off'>;
 
 type PanelStatus = 'running' | 'waiting' | 'error' | 'stopped' | 'completed_unviewed';
 
@@ -59,8 +62,8 @@ export class ChatTurns {
       this.listen(manager, 'spawned', (event) => this.begin(event)),
       this.listen(manager, 'output', (event) => this.readOutput(event)),
       this.listen(manager, 'error', (event) => this.fail(event)),
-      this.listen(manager, 'exit', (event) => this.takeAnswer(event, manager)),
-      this.listen(manager, 'background-work', (event) => this.followWork(event, manager)),
+      this.listen(manager, 'exit', (event) => this.takeAnswer(event)),
+      this.listen(manager, 'background-work', (event) => this.followWork(event)),
       this.listen(manager, 'fast-mode-state', ({ panelId, state, requestedFast }) =>
         this.deps.panelManager.emitPanelEvent(panelId, 'fast-mode:changed', { state, requestedFast }),
       ),
@@ -128,40 +131,38 @@ export class ChatTurns {
   }
 
   /** Comes once for each turn, after its error if it had one. The chat is at work until its agents are done as well. */
-  private async takeAnswer(event: CliManagerEvents['exit'][0], manager: ChatManager): Promise<void> {
+  private async takeAnswer(event: CliManagerEvents['exit'][0]): Promise<void> {
     const { panelId, sessionId, exitCode } = event;
     const turn = this.turns.get(panelId);
     if (turn) turn.isAnswered = true;
     const isGoingOn = this.workingPanels.has(panelId);
     await Promise.all([
       this.deps.sessionManager.setSessionExitCode(sessionId, exitCode),
-      isGoingOn ? this.showProgress(event) : this.end(event, manager),
+      isGoingOn ? this.showProgress(event) : this.end(event),
     ]);
   }
 
-  private async followWork(
-    event: CliManagerEvents['background-work'][0],
-    manager: ChatManager,
-  ): Promise<void> {
+  private async followWork(event: CliManagerEvents['background-work'][0]): Promise<void> {
     const { panelId, isAtWork } = event;
     if (isAtWork) this.workingPanels.add(panelId);
     else this.workingPanels.delete(panelId);
     const { isAnswered, isOver } = this.turns.get(panelId) ?? { isAnswered: true, isOver: true };
     if (!isAnswered) return;
     if (isAtWork && isOver) await this.begin(event, true);
-    if (!isAtWork && !isOver) await this.end(event, manager);
+    if (!isAtWork && !isOver) await this.end(event);
   }
 
-  private async end(event: CliPanelEvent, manager: ChatManager): Promise<void> {
+  private async end(event: CliPanelEvent): Promise<void> {
     const { panelId, sessionId } = event;
-    const { sessionManager, panelManager, logger } = this.deps;
+    const { sessionManager, panelManager, dispatchFacade, logger } = this.deps;
     const isSeen = panelManager.getPanel(panelId)?.state.isActive === true;
     const hasFailed = this.turns.get(panelId)?.status === 'error';
     const rested = isSeen ? 'stopped' : 'completed_unviewed';
     const turn = this.setStatus(panelId, hasFailed ? 'error' : rested, true);
     // Another panel of the session may be at work, and a person may have stopped this one.
     const isResting = !['pending', 'running'].includes(sessionManager.getDbSession(sessionId)?.status ?? '');
-    if (!isResting && !manager.hasTurnInFlightForSession(sessionId)) sessionManager.restSession(sessionId);
+    if (!isResting && !dispatchFacade.hasTurnInFlightForSession(sessionId))
+      sessionManager.restSession(sessionId);
 
     inBackground(`[ChatTurns] changes of session ${sessionId}`, logger, () =>
       this.storeChanges(sessionId, turn),

@@ -98,7 +98,7 @@ export abstract class TurnLaneManager<
       const spawn = await this.prepare(identity, options);
       return await this.runTurn(request, spawn, await this.childFor(spawn, options), options);
     } finally {
-      this.requested.delete(spawnKey);
+      if (this.requested.get(spawnKey) === request) this.requested.delete(spawnKey);
     }
   }
 
@@ -127,10 +127,12 @@ export abstract class TurnLaneManager<
       throw error;
     } finally {
       this.processes.delete(spawnKey);
-      this.tell('exit', { panelId, sessionId, exitCode, signal: null });
+      this.requested.delete(spawnKey);
       const isLane = spawnKey !== panelId;
       if (outcome && !isLane && !endsWithTurn) this.children.rest(child);
       else this.children.endSoon(child);
+      // Whoever hears it asks whether the session is still at work.
+      this.tell('exit', { panelId, sessionId, exitCode, signal: null });
     }
   }
 
@@ -179,8 +181,12 @@ export abstract class TurnLaneManager<
   override hasTurnInFlightForSession(sessionId: string): boolean {
     return (
       [...this.requested.values()].some(({ identity }) => identity.sessionId === sessionId) ||
-      this.children.list().some((child) => child.identity.sessionId === sessionId && child.isAtWork)
+      this.children.list().some((child) => child.identity.sessionId === sessionId && this.isAtWork(child))
     );
+  }
+
+  private isAtWork(child: Child): boolean {
+    return child.isAtWork && !this.children.isEnding(child);
   }
 
   /** Resting processes as well, or they would pass for somebody else's. */

@@ -84,6 +84,10 @@ export class WarmChildren<Child extends WarmChild> {
     for (const { child: oldest } of idle.slice(0, -maxIdleSessions())) this.endSoon(oldest);
   }
 
+  isEnding(child: Child): boolean {
+    return this.endings.has(child);
+  }
+
   isResting(child: Child): boolean {
     return this.resting.get(child.identity.spawnKey)?.child === child;
   }
