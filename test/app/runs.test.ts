@@ -118,3 +118,30 @@ test('a run in a terminal rests after its turn, and hears what is said to it', {
   await eventually(transcript).not.toBe(before);
   await eventually(status).toBe('awaiting_review');
 });
+
+test('what an agent has asked when the program quits can still be answered', {
+  timeout: 180_000,
+}, async () => {
+  const options = ['Green', 'Red'].map((label) => ({ label, description: label }));
+  const question = { question: 'Which colour?', header: 'Colour', multiSelect: false, options };
+  const ask = { type: 'tool', name: 'AskUserQuestion', input: { questions: [question] } } as const;
+  const { page, rpc, projectId, restart } = await agentAtWork(({ body }) =>
+    JSON.stringify(body.messages).includes('Make it green') ? 'Green it is.' : [ask],
+  );
+  const sessionId = await newSession(page, projectId);
+  const workflows = await rpc.workflows.list.query({ projectId });
+  const workflowId = workflows.find(({ name }) => name === 'planner')?.id ?? '';
+  const choices = { workflowId, projectId, sessionId, executionModel: 'orchestrated' } as const;
+  const { runId } = await rpc.runs.start.mutate(choices);
+  await eventually(async () => (await rpc.runs.get.query({ runId })).status).toBe('awaiting_input');
+
+  const { reviewItems, runs } = await restart();
+  const open = await reviewItems.list.query({ projectId, status: 'pending' });
+  expect(open.map(({ title, run_id }) => [title, run_id])).toEqual([
+    ['Unanswered question: Which colour?', runId],
+  ]);
+  const reviewItemId = open[0]?.id ?? '';
+  await runs.answerRecoveryGate.mutate({ projectId, reviewItemId, answerText: 'Make it green' });
+  const transcript = async () => JSON.stringify(await runs.getMessages.query({ runId }));
+  await eventually(transcript).toContain('Green it is.');
+});

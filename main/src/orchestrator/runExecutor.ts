@@ -8,16 +8,12 @@ import type { CliSpawnOptions, CliTurnEvent } from '../services/panels/cli/cliCo
 import type { SubstrateDispatchFacade } from '../services/substrateDispatchFacade';
 import { errorMessage } from '../utils/errorMessage';
 import { AgentInvocationStore } from './agentInvocationStore';
-import {
-  createRunDirectives,
-  type ProgrammaticRunner,
-  type RunDirectives,
-  type StepStatus,
-} from './programmatic';
+import { type ProgrammaticRunner, type RunDirectives, type StepStatus } from './programmatic';
 import { MonitorRegistry } from './programmatic/monitor/monitorRegistry';
+import { NextTurns } from './runs/nextTurns';
 import { bridgeEvents, type RunStreamPublisher } from './runs/runEventBridge';
-import { RunMonitorInject } from './runs/runMonitorInject';
-import { composeTurnPrompt, type StagedTurn, type TurnPromptDeps } from './runs/runPrompt';
+import { composeTurnPrompt, type TurnPromptDeps } from './runs/runPrompt';
+import { RunSteering } from './runs/runSteering';
 import { requireWorktreeOfSession } from './sessions/requireWorktree';
 import { resolveRunAgentPermissionMode } from './sessions/sessionPermissionMode';
 
@@ -67,11 +63,6 @@ interface Execution {
   undo: (() => void)[];
 }
 
-interface Staged extends StagedTurn {
-  resumeStepId?: string;
-  completedStepIds?: string[];
-}
-
 /** Statuses in which somebody has decided meanwhile that the run does not go on. */
 const AT_REST: readonly RunStatus[] = ['canceled', 'completed', 'failed', 'paused'];
 
@@ -84,15 +75,12 @@ const AT_REST: readonly RunStatus[] = ['canceled', 'completed', 'failed', 'pause
  */
 export class RunExecutor {
   private readonly executions = new Map<string, Execution>();
-  private readonly staged = new Map<string, Staged>();
-  private readonly queuedInput = new Map<string, string[]>();
-  /** Outlives the walks: what is steered while a run rests counts for the next one. */
-  private readonly directives = new Map<string, RunDirectives>();
-  private readonly monitorInject: RunMonitorInject;
+  private readonly next = new NextTurns();
+  private readonly steering: RunSteering;
   private isPaused = false;
 
   constructor(private readonly deps: RunExecutorDeps) {
-    this.monitorInject = new RunMonitorInject(deps);
+    this.steering = new RunSteering(deps);
   }
 
   /** Fails with what failed the run, after that is written. A run that somebody stops has not failed. */
@@ -102,13 +90,13 @@ export class RunExecutor {
     const workflow = run && registry.getById(run.workflow_id);
     if (!run || !workflow || AT_REST.includes(run.status) || this.isPaused) {
       logger.info('[RunExecutor] the run is left alone', { runId, status: run?.status ?? 'gone' });
-      this.forget(runId);
+      this.next.forget(runId);
       return;
     }
     const execution: Execution = { isStopped: false, undo: [] };
     this.executions.set(runId, execution);
     // A person's own words are for an agent, also where the walk that they were said into has ended.
-    const isWalk = run.execution_model === 'programmatic' && !this.staged.get(runId)?.nudge;
+    const isWalk = run.execution_model === 'programmatic' && !this.next.of(runId).nudge;
     const runner = isWalk ? programmaticRunner : undefined;
     try {
       if (runner) await this.walk(run, workflow, runner, execution);
@@ -130,46 +118,37 @@ export class RunExecutor {
   // The next turn
 
   setPendingNudge(runId: string, text: string, { hideFromTranscript = false } = {}): void {
-    this.stage(runId, { nudge: { text, isHidden: hideFromTranscript } });
+    this.next.stage(runId, { nudge: { text, isHidden: hideFromTranscript } });
   }
 
   setPendingResume(runId: string): void {
-    this.stage(runId, { isResume: true });
+    this.next.stage(runId, { isResume: true });
   }
 
   setPendingResumeStep(runId: string, stepId: string): void {
-    this.stage(runId, { resumeStepId: stepId });
+    this.next.stage(runId, { resumeStepId: stepId });
   }
 
   setPendingCompletedSteps(runId: string, stepIds: string[]): void {
-    this.stage(runId, { completedStepIds: stepIds });
-  }
-
-  private stage(runId: string, staged: Staged): void {
-    this.staged.set(runId, { ...this.staged.get(runId), ...staged });
+    this.next.stage(runId, { completedStepIds: stepIds });
   }
 
   /** Keeps what a person says during a turn. It becomes the next one. */
   queueInput(runId: string, text: string): void {
-    this.queuedInput.set(runId, [...(this.queuedInput.get(runId) ?? []), text.trim()]);
+    this.next.keep(runId, text);
   }
 
   /** For a message that is taken back. False when it is under way already. */
   dequeueInput(runId: string, text: string): boolean {
-    const texts = this.queuedInput.get(runId) ?? [];
-    const index = texts.indexOf(text.trim());
-    if (index < 0) return false;
-    if (texts.length === 1) this.queuedInput.delete(runId);
-    else this.queuedInput.set(runId, texts.toSpliced(index, 1));
-    return true;
+    return this.next.takeBack(runId, text);
   }
 
   /** True when there was something to say: the run then goes on at once. */
   drainQueuedInputAtRest(runId: string): boolean {
-    const texts = this.queuedInput.get(runId);
-    if (!texts || !this.deps.queuedInputDeliverer) return false;
-    this.queuedInput.delete(runId);
-    this.deps.queuedInputDeliverer.deliver(runId, texts.join('\n\n'));
+    const { queuedInputDeliverer } = this.deps;
+    const text = queuedInputDeliverer && this.next.takeAll(runId);
+    if (text === undefined) return false;
+    queuedInputDeliverer?.deliver(runId, text);
     return true;
   }
 
@@ -209,37 +188,28 @@ export class RunExecutor {
   // Steering a walk
 
   addUserSkip(runId: string, stepId: string): void {
-    this.getOrCreateRunDirectives(runId).userSkippedStepIds.add(stepId);
+    this.steering.of(runId).userSkippedStepIds.add(stepId);
   }
 
   removeUserSkip(runId: string, stepId: string): void {
-    this.getOrCreateRunDirectives(runId).userSkippedStepIds.delete(stepId);
+    this.steering.of(runId).userSkippedStepIds.delete(stepId);
   }
 
   setStepGuidance(runId: string, stepId: string, text: string): void {
-    this.getOrCreateRunDirectives(runId).stepGuidance.set(stepId, text);
+    this.steering.of(runId).stepGuidance.set(stepId, text);
   }
 
   peekRunDirectives(runId: string): RunDirectives | undefined {
-    return this.directives.get(runId);
+    return this.steering.peek(runId);
   }
 
   getOrCreateRunDirectives(runId: string): RunDirectives {
-    const directives = this.directives.get(runId) ?? createRunDirectives();
-    this.directives.set(runId, directives);
-    return directives;
+    return this.steering.of(runId);
   }
 
   /** Sends one lane back. The caller has checked the step, and ends the turn that the lane's agent is in. */
   requestLaneRewind(runId: string, itemId: string, stepId: string): void {
-    const { laneRewinds, laneInterrupts } = this.getOrCreateRunDirectives(runId);
-    laneRewinds.set(itemId, stepId); // a lane that wakes without it would take that for a failure
-    try {
-      laneInterrupts.get(itemId)?.();
-    } catch (error) {
-      const context = { runId, itemId, stepId, error: errorMessage(error) };
-      this.deps.logger.warn('[RunExecutor] lane rewind interrupt threw (fail-soft)', context);
-    }
+    this.steering.rewindLane(runId, itemId, stepId);
   }
 
   /** What an agent would be told that led the run from its beginning. */
@@ -253,14 +223,13 @@ export class RunExecutor {
 
   /** Answers the function with which the run's supervisor speaks into the transcript. */
   ensureProgInjectEvent(runId: string): (event: object) => void {
-    return this.monitorInject.open(runId);
+    return this.steering.openTranscript(runId);
   }
 
   /** When the run's work is delivered or given up, and nobody talks to its supervisor any more. */
   disposeMonitorResources(runId: string): void {
     MonitorRegistry.getInstance().unregister(runId);
-    this.monitorInject.close(runId);
-    this.directives.delete(runId);
+    this.steering.dispose(runId);
   }
 
   // One execution
@@ -273,7 +242,7 @@ export class RunExecutor {
     const { prompt, systemPromptAppend, hidePromptFromTranscript, isResumed } = composeTurnPrompt(
       run,
       workflow,
-      this.staged.get(run.id) ?? {},
+      this.next.of(run.id),
       this.deps,
     );
     if (run.substrate === 'interactive') this.followTerminal(run.id, execution);
@@ -300,7 +269,7 @@ export class RunExecutor {
     execution: Execution,
   ): Promise<void> {
     const { id: runId } = run;
-    const { resumeStepId, completedStepIds } = this.staged.get(runId) ?? {};
+    const { resumeStepId, completedStepIds } = this.next.of(runId);
     execution.walk = new AbortController();
     this.assertWorktree(run);
     this.followEvents(runId, execution);
@@ -313,8 +282,8 @@ export class RunExecutor {
       workflow,
       agentPermissionMode: this.permissionModeOf(run),
       signal: execution.walk.signal,
-      injectEvent: this.ensureProgInjectEvent(runId),
-      directives: this.getOrCreateRunDirectives(runId),
+      injectEvent: this.steering.openTranscript(runId),
+      directives: this.steering.of(runId),
       ...(resumeStepId !== undefined && { resumeFromStepId: resumeStepId }),
       ...(completedStepIds && { completedStepIds }),
     });
@@ -417,12 +386,7 @@ export class RunExecutor {
     for (const undo of execution.undo.splice(0).reverse()) undo();
     if (this.executions.get(runId) !== execution) return;
     this.executions.delete(runId);
-    this.forget(runId);
-  }
-
-  private forget(runId: string): void {
-    this.staged.delete(runId);
-    this.queuedInput.delete(runId);
+    this.next.forget(runId);
   }
 
   /** Somebody else may have moved the run first. That changes nothing about the end of the execution. */

@@ -5,6 +5,7 @@
  *   transitions.ts          every write of a run's status, and who hears of it
  *   runPrompt.ts            what the agent that leads a run is told; seedBlocks.ts and seedTasksBlock.ts, on what
  *                           it works
+ *   nextTurns.ts            what somebody wants it to do next; runSteering.ts, how its walk is steered
  *   runEventBridge.ts       from what agents say to the page
  *   runTurns.ts             what the agents of its steps said last
  *   runQueueDiscipline.ts   how everybody who changes a run takes their turn
