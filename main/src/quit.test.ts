@@ -24,7 +24,7 @@ function program(answer: number) {
   });
   const preventDefault = vi.fn();
   const quit = () => void app.emit('beforeQuit', { preventDefault });
-  return { app, archiveProgressManager, showMessageBox, stop, preventDefault, quit };
+  return { app, services, archiveProgressManager, showMessageBox, stop, preventDefault, quit };
 }
 
 test('every quit is held for one drain, however often it is asked for', async () => {
@@ -45,6 +45,18 @@ test('whoever starts the program while it quits gets it again', async () => {
   quit();
   await eventually(() => app.exit.mock.calls).toEqual([[]]);
   expect(app.relaunch).toHaveBeenCalledOnce();
+});
+
+test('nobody quits over agents at work without knowing', async () => {
+  const { app, services, showMessageBox, quit } = program(WAIT);
+  const getAllSessions = () => ['Tea', 'Cups'].map((name) => ({ id: name, name }));
+  const dispatchFacade = { hasTurnInFlightForSession: (id: string) => id === 'Tea' };
+  Object.assign(services, { databaseService: { getAllSessions }, dispatchFacade });
+  quit();
+  await eventually(() => showMessageBox.mock.calls).toMatchObject([
+    [expect.anything(), { message: 'Agents are still at work in “Tea”.' }],
+  ]);
+  expect(app.exit).not.toHaveBeenCalled();
 });
 
 test('a clean-up that runs may finish first, and the quit is forgotten', async () => {

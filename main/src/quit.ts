@@ -62,15 +62,14 @@ async function drainAndExit(services: AppServices, hooks: readonly BootHooks[]):
   services.shell.app.exit();
 }
 
-/** Asks the user when the clean-up after archived sessions would be cut off. */
+/** Asks the user when something would be cut off. */
 async function isFreeToQuit(services: AppServices): Promise<boolean> {
   const window = services.getMainWindow();
-  const isBusy = 'archiveProgressManager' in services && services.archiveProgressManager.isBusy();
-  if (!window || !isBusy) return true;
+  const underWay = whatIsUnderWay(services);
+  if (!window || !underWay) return true;
   const [wait, quit] = [0, 1];
   const answer = services.shell.desktop.showMessageBox(window, {
-    message: 'Archived sessions are still being cleaned up.',
-    detail: 'If you quit now, their worktrees stay on your disk until the next start.',
+    ...underWay,
     buttons: ['Wait', 'Quit anyway'],
     defaultId: wait,
     cancelId: wait,
@@ -79,4 +78,21 @@ async function isFreeToQuit(services: AppServices): Promise<boolean> {
     (button) => button === quit,
     () => true, // the window is gone
   );
+}
+
+/** The start may not have come as far as these services. */
+function whatIsUnderWay(services: AppServices): { message: string; detail: string } | undefined {
+  if ('archiveProgressManager' in services && services.archiveProgressManager.isBusy()) {
+    const detail = 'If you quit now, their worktrees stay on your disk until the next start.';
+    return { message: 'Archived sessions are still being cleaned up.', detail };
+  }
+  if (!('dispatchFacade' in services)) return undefined;
+  const { databaseService, dispatchFacade } = services;
+  const atWork = databaseService
+    .getAllSessions()
+    .filter(({ id }) => dispatchFacade.hasTurnInFlightForSession(id));
+  if (atWork.length === 0) return undefined;
+  const names = atWork.map(({ name }) => `“${name}”`).join(', ');
+  const detail = 'If you quit now, they stop where they are.';
+  return { message: `Agents are still at work in ${names}.`, detail };
 }
