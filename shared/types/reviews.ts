@@ -99,6 +99,8 @@ export const APPROVAL_SOURCE = 'approval';
 export const ASK_USER_QUESTION_RECOVERY_SOURCE = 'ask-user-question-recovery';
 /** Followed by the id of the step whose gate is open. */
 export const HUMAN_GATE_SOURCE_PREFIX = 'gate:human-step:';
+/** An idea is too large to be planned with others. It belongs to no step. */
+export const SIZE_GUARD_SOURCE = `${HUMAN_GATE_SOURCE_PREFIX}idea-size-guard`;
 export const SYSTEMIC_PAUSE_SOURCE_PREFIX = 'gate:systemic-pause:';
 /** Followed by the agent's role. */
 export const AGENT_SOURCE_PREFIX = 'agent:';

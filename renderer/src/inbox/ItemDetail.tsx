@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { ReviewItem } from '../../../shared/types/reviews';
+import { ASK_USER_QUESTION_RECOVERY_SOURCE, type ReviewItem } from '../../../shared/types/reviews';
 import { parseTimestamp } from '../../../shared/utils/timestamps';
 import type { Ask } from '../asks/ask';
 import { Line } from '../components/basics/Line';
@@ -41,7 +41,8 @@ export function ItemDetail({ item, origin, ask, children }: ItemDetailProps) {
   );
 }
 
-export const isQuestion = ({ payload }: ReviewItem): boolean => typeof payload?.questionId === 'string';
+export const isQuestion = ({ payload, source }: ReviewItem): boolean =>
+  typeof payload?.questionId === 'string' || source === ASK_USER_QUESTION_RECOVERY_SOURCE;
 
 function whereFrom(item: ReviewItem, { title, asker }: AskOrigin): string {
   const waited = ago(parseTimestamp(item.created_at).getTime(), Date.now());

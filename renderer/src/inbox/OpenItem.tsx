@@ -71,7 +71,9 @@ export function OpenItem({ item }: { item: ReviewItem }) {
 function useAskOf({ id: itemId, payload }: ReviewItem): Ask | undefined {
   const { asks, waiting } = useAsks();
   const belongs = ({ id }: Ask) =>
-    id === itemId || (typeof payload?.questionId === 'string' && id.startsWith(`${payload.questionId}:`));
+    id === itemId ||
+    id.startsWith(`${itemId}:`) ||
+    (typeof payload?.questionId === 'string' && id.startsWith(`${payload.questionId}:`));
   return waiting.find(belongs) ?? asks.findLast(belongs);
 }
 

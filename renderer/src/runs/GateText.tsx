@@ -1,3 +1,4 @@
+import { SYSTEMIC_PAUSE_SOURCE_PREFIX } from '../../../shared/types/reviews';
 import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
 import { flattenSteps, isHumanGate } from '../../../shared/types/workflows';
 import type { Ask } from '../asks/ask';
@@ -6,6 +7,7 @@ import { refsToJudge } from '../inbox/asks/gateAsk';
 import { useInboxItems } from '../inbox/inboxData';
 import { JudgeEach } from '../inbox/JudgeEach';
 import { useRunDefinition, useTurns } from './runsData';
+import { SwitchAgents } from './SwitchAgents';
 
 interface GateTextProps {
   ask: Ask;
@@ -31,12 +33,13 @@ export function GateText({ ask, run, before }: GateTextProps) {
         {item?.body && <Markdown text={item.body} />}
         {results.map(({ step, text }) => (
           <section key={step.id}>
-            <h2>{step.name}</h2>
+            <h2 className="h4">{step.name}</h2>
             <Markdown text={text} />
           </section>
         ))}
       </div>
       {item && refsToJudge(item).length > 0 && <JudgeEach item={item} />}
+      {item?.source?.startsWith(SYSTEMIC_PAUSE_SOURCE_PREFIX) && <SwitchAgents run={run} />}
     </div>
   );
 }

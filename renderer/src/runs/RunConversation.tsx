@@ -1,4 +1,4 @@
-import { useCallback, useRef } from 'react';
+import { type RefObject, useCallback, useRef } from 'react';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import type { Session } from '../../../shared/types/session';
 import type { Ask } from '../asks/ask';
@@ -11,11 +11,13 @@ import { type RunSpeakers, runTalk } from './runTalk';
 interface RunConversationProps extends RunSpeakers {
   session?: Session;
   isWorking: boolean;
+  /** Gets the way to the end. */
+  toEnd?: RefObject<() => void>;
 }
 
 /** What the agents of a run have said and done, as far as it is wanted. */
-export function RunConversation({ session, isWorking, ...speakers }: RunConversationProps) {
-  const toEnd = useRef(() => {});
+export function RunConversation({ session, isWorking, toEnd, ...speakers }: RunConversationProps) {
+  const ownWay = useRef(() => {});
   const sessionId = session?.id;
   const isAskedHere = useCallback(
     // Nothing tells which agent asks, but one that rests does not.
@@ -34,10 +36,10 @@ export function RunConversation({ session, isWorking, ...speakers }: RunConversa
       talkId={talkId}
       isWorking={isWorking}
       isAskedHere={isAskedHere}
-      toEnd={toEnd}
+      toEnd={toEnd ?? ownWay}
       agent={session ? AGENT_PROVIDER_LABELS[session.agentProvider] : 'The agent'}
     >
-      <Quiet title="Nothing was said here" about="The step was done without a word." />
+      <Quiet title="Nothing was said here" about="Words and deeds of its agent stand here." />
     </Conversation>
   );
 }

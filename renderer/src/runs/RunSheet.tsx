@@ -1,3 +1,4 @@
+import { ArrowLeft } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { RunPhaseState } from '../../../main/src/orchestrator/runs/phaseState';
 import type { Session } from '../../../shared/types/session';
@@ -10,6 +11,7 @@ import { useAsks } from '../asks/useAsks';
 import { Button } from '../components/basics/Button';
 import { Placeholder } from '../components/states/Placeholder';
 import { Strip } from '../components/states/Strip';
+import { goTo } from '../frame/journey';
 import { Sheet, SheetHead } from '../frame/Sheet';
 import { ActionMenu } from '../overlays/ActionMenu';
 import { SessionHead } from '../sessions/SessionHead';
@@ -17,9 +19,11 @@ import { LastWord, type LastWordOn } from './LastWord';
 import { RUN_TAB } from './place';
 import { RunFacts } from './RunFacts';
 import { useRunActions } from './runActions';
+import { nameOfRun } from './runInWords';
 import { usePhaseState, useRun, useRunDefinition } from './runsData';
 import { StepList } from './StepList';
 import { StepPane } from './StepPane';
+import { SwitchedAgents } from './SwitchAgents';
 
 interface RunSheetProps {
   runId: string;
@@ -42,9 +46,24 @@ export function RunSheet({ runId, session }: RunSheetProps) {
   );
 }
 
-function Head({ session, children }: { session?: Session; children?: ReactNode }) {
+interface HeadProps {
+  run?: WorkflowRunRow;
+  session?: Session;
+  children?: ReactNode;
+}
+
+function Head({ run, session, children }: HeadProps) {
   if (session) return <SessionHead session={session}>{children}</SessionHead>;
-  return <SheetHead title="Run">{children}</SheetHead>;
+  const back = (
+    <Button look="bare" isSmall icon={ArrowLeft} onClick={() => goTo({ view: 'runs' })}>
+      Runs
+    </Button>
+  );
+  return (
+    <SheetHead title={run ? nameOfRun(run) : 'Run'} back={back}>
+      {children}
+    </SheetHead>
+  );
 }
 
 interface OpenRunProps {
@@ -69,7 +88,8 @@ function OpenRun({ run, state, definition, session }: OpenRunProps) {
   return (
     <Sheet
       head={
-        <Head session={session}>
+        <Head run={run} session={session}>
+          <SwitchedAgents run={run} />
           <RunFacts run={run} />
           {first && <ActionButton action={first} isSmall />}
           {others.length > 0 && <ActionMenu label="More" actions={others} />}

@@ -1,6 +1,7 @@
 import type { RunPhaseState } from '../../../main/src/orchestrator/runs/phaseState';
 import type { RunTurn } from '../../../main/src/orchestrator/runs/runTurns';
 import { isHumanGate, type WorkflowDefinition, type WorkflowStep } from '../../../shared/types/workflows';
+import { isTerminalStatus } from '../../../shared/workflows/runStateMachine';
 import { Mark } from '../components/basics/Mark';
 import { classes } from '../components/classes';
 import { isRunAtWork, type StepState, stepInWords } from './runInWords';
@@ -66,6 +67,7 @@ export function StepList({ definition, state, openId, onOpen }: StepListProps) {
 /** A step that is in hand may rest with the person, or with the whole run. */
 export function markOfStep(step: WorkflowStep, stepState: StepState, run: Pick<RunPhaseState, 'status'>) {
   if (stepState.status !== 'running' || isRunAtWork(run)) return stepInWords(stepState);
+  if (isTerminalStatus(run.status)) return { mark: 'idle', words: 'Stopped here' } as const;
   return run.status === 'paused'
     ? ({ mark: 'pause', words: 'Paused' } as const)
     : ({ mark: 'ask', words: isHumanGate(step) ? 'Waits for you' : 'Needs you' } as const);

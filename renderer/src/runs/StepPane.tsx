@@ -12,8 +12,9 @@ import { Quiet } from '../components/states/Quiet';
 import { queries } from '../data/mainProcess';
 import { GateText } from './GateText';
 import { Lanes } from './Lanes';
+import { LeaderPane } from './LeaderPane';
 import { RunConversation } from './RunConversation';
-import { isRunAtWork, stepInWords } from './runInWords';
+import { type StepState, stepInWords } from './runInWords';
 
 interface StepPaneProps {
   run: WorkflowRunRow;
@@ -33,8 +34,6 @@ export function StepPane({ run, step, state, session, gate, onRewind }: StepPane
   const { status, error } = stepState;
   const isLed = run.execution_model === 'programmatic';
   const isOver = status !== 'pending' && status !== 'running';
-  // One that has asked something rests, but goes on by itself once it is answered.
-  const isAtWork = status === 'running' && run.status !== 'paused' && !isTerminalStatus(run.status);
   return (
     <div className="step-pane">
       <header className="row-x">
@@ -54,30 +53,31 @@ export function StepPane({ run, step, state, session, gate, onRewind }: StepPane
           </Line>
         </div>
       )}
-      {gate && <GateText ask={gate} run={run} before={step.id} />}
-      {!gate && !isLed && (
-        <RunConversation
-          runId={run.id}
-          session={session}
-          isWorking={isRunAtWork(run) || run.status === 'awaiting_input'}
-        />
-      )}
-      {!gate && isLed && step.fanOut && status !== 'pending' && (
-        <Lanes run={run} chain={step.fanOut.inner} session={session} />
-      )}
-      {!gate && isLed && !step.fanOut && (status === 'pending' || isHumanGate(step)) && (
-        <Quiet
-          title={stepInWords(stepState).words}
-          about={
-            isHumanGate(step)
-              ? 'Here the run waits for your decision.'
-              : 'It begins once the steps before it are done.'
-          }
-        />
-      )}
-      {!gate && isLed && !step.fanOut && status !== 'pending' && !isHumanGate(step) && (
-        <RunConversation runId={run.id} stepId={step.id} session={session} isWorking={isAtWork} />
+      {gate ? (
+        <GateText ask={gate} run={run} before={step.id} />
+      ) : isLed ? (
+        <StepContent run={run} step={step} stepState={stepState} session={session} />
+      ) : (
+        <LeaderPane run={run} session={session} />
       )}
     </div>
   );
+}
+
+interface StepContentProps extends Pick<StepPaneProps, 'run' | 'step' | 'session'> {
+  stepState: StepState;
+}
+
+function StepContent({ run, step, stepState, session }: StepContentProps) {
+  const { status } = stepState;
+  if (status === 'pending' || isHumanGate(step)) {
+    const about = isHumanGate(step)
+      ? 'Here the run asks for your decision.'
+      : 'It begins once the steps before it are done.';
+    return <Quiet title={stepInWords(stepState).words} about={about} />;
+  }
+  if (step.fanOut) return <Lanes run={run} chain={step.fanOut.inner} session={session} />;
+  // One that has asked something rests, but goes on by itself once it is answered.
+  const isAtWork = status === 'running' && run.status !== 'paused' && !isTerminalStatus(run.status);
+  return <RunConversation runId={run.id} stepId={step.id} session={session} isWorking={isAtWork} />;
 }

@@ -1,18 +1,21 @@
 /**
  * Runs of workflows: how one begins, how far it is, and what can be done with it.
  *
- * Start with RunSheet.tsx: the steps of a run, and beside them all there is to one of them (StepPane.tsx).
+ * RunsStage.tsx lists them all. Start with RunSheet.tsx: the steps of a run, and beside them all there is to one of them (StepPane.tsx).
  *   starting/  which workflow, what it begins with, and who does it
  */
 import { Workflow } from 'lucide-react';
 import type { Feature } from '../features';
 import { RUN_TAB } from './place';
+import { RunAside } from './RunAside';
 import { RunSheet } from './RunSheet';
+import { RunsStage } from './RunsStage';
 import { openRunStart } from './starting/runRequest';
 import { StartRun } from './starting/StartRun';
 import './runs.css';
 
 export const feature: Feature = {
+  views: [{ id: 'runs', Stage: RunsStage, door: { name: 'Runs', order: 3 } }],
   useSessionTabs: (session) =>
     // Its chats hang on a run, too.
     session.runId && session.runId !== session.chatRunId
@@ -21,6 +24,7 @@ export const feature: Feature = {
             id: RUN_TAB,
             name: 'Run',
             isFirst: true,
+            aside: <RunAside runId={session.runId} />,
             sheet: <RunSheet key={session.runId} runId={session.runId} session={session} />,
           },
         ]

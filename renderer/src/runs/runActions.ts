@@ -1,7 +1,9 @@
-import { Ban, Pause, Play, RotateCcw } from 'lucide-react';
+import { useQuery } from '@tanstack/react-query';
+import { Ban, ListChecks, Pause, Play, RotateCcw } from 'lucide-react';
 import type { RunPhaseState } from '../../../main/src/orchestrator/runs/phaseState';
 import type { NoOp } from '../../../shared/types/noOp';
 import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
+import { parsedJson } from '../../../shared/utils/parsedJson';
 import { isTerminalStatus } from '../../../shared/workflows/runStateMachine';
 import type { Action } from '../actions/action';
 import { GO_ON } from '../chat/sending';
@@ -10,6 +12,7 @@ import { NO_OP_SENTENCES } from '../data/refusals';
 import { attempt, showToast } from '../overlays/toastMessages';
 import type { LastWordOn } from './LastWord';
 import { isWalked } from './runInWords';
+import { openRunStart } from './starting/runRequest';
 
 const { runs } = mainProcess;
 
@@ -39,6 +42,11 @@ export function useRunActions(
     icon: RotateCcw,
     run: () => steer(() => runs.restart.mutate({ runId })),
   };
+  const { data: findings } = useQuery({
+    queryKey: ['findingsToAddress', runId, status, state.currentStepId],
+    queryFn: () => runs.canAddressReviewFindings.query({ runId }),
+    enabled: !isTerminalStatus(status),
+  });
   if (status === 'failed') {
     const goOn: Action = {
       id: 'runs.reopen',
@@ -48,8 +56,31 @@ export function useRunActions(
     };
     return { first: goOn, others: [again] };
   }
-  if (isTerminalStatus(status)) return { others: [] };
+  if (isTerminalStatus(status)) {
+    const ideaIds = parsedJson(run.seed_idea_ids);
+    const another: Action = {
+      id: 'runs.another',
+      label: 'Start another like it',
+      icon: RotateCcw,
+      run: () =>
+        openRunStart({
+          workflowId: run.workflow_id,
+          ...(Array.isArray(ideaIds) && { ideaIds: ideaIds.map(String) }),
+        }),
+    };
+    return { first: another, others: [] };
+  }
   const others: Action[] = [
+    ...(findings?.canAddress
+      ? [
+          {
+            id: 'runs.addressFindings',
+            label: 'Address the findings',
+            icon: ListChecks,
+            run: () => steer(() => runs.addressReviewFindings.mutate({ runId })),
+          },
+        ]
+      : []),
     { id: 'runs.cancel', label: 'Cancel', icon: Ban, run: () => ask({ kind: 'cancel' }) },
     {
       id: 'runs.cancelAndRestart',

@@ -1,5 +1,6 @@
 import type { RunPhaseState } from '../../../main/src/orchestrator/runs/phaseState';
 import type { RunStatus } from '../../../shared/workflows/runStateMachine';
+import { keyInWords } from '../agents/groups';
 import type { MarkKind } from '../components/basics/Mark';
 
 export type StepState = RunPhaseState['stepStates'][number];
@@ -37,6 +38,10 @@ export function runInWords(run: { status: RunStatus; outcome: string | null }, i
   const { mark, words } = STATUSES[run.status];
   return { mark, words: (run.outcome && OUTCOMES[run.outcome]) || words };
 }
+
+/** For one whose session is gone: its branch is named after what the run was about. */
+export const nameOfRun = ({ branch_name }: { branch_name: string | null }, otherwise = 'A run'): string =>
+  branch_name ? keyInWords(branch_name) : otherwise;
 
 /** Its agents are at it. */
 export const isRunAtWork = ({ status }: { status: RunStatus }): boolean =>

@@ -15,7 +15,7 @@ import { goTo, usePlace } from '../frame/journey';
 import { useCalm } from '../frame/useCalm';
 import { RightClickMenu } from '../overlays/ActionMenu';
 import { useCurrentProject } from '../projects/projects';
-import { useRunsAtWork, withRun } from '../runs/useRunsAtWork';
+import { useSessionRuns, withRun } from '../runs/useSessionRuns';
 import { useActivity } from './activity';
 import { askingSessions } from './findSessions';
 import { useGitStatus } from './gitStatus';
@@ -77,8 +77,9 @@ function Group({ name, sessions, shownAtFirst = sessions.length }: GroupProps) {
 
 /** Its place may be an old one, while nothing moves. What it shows is always true. */
 function SessionItem({ session: placed }: { session: Session }) {
-  const run = useRunsAtWork(placed.projectId).get(placed.id);
+  const run = useSessionRuns(placed.projectId).get(placed.id);
   const session = withRun(useSession(placed.id) ?? placed, run);
+  const isPaused = run?.state === 'paused' && !isBusy(session);
   const { id, name, agentProvider, lastActivity, runStartedAt } = session;
   const activity = useActivity(id);
   const retry = isBusy(session) ? activity?.retry : undefined;
@@ -90,7 +91,7 @@ function SessionItem({ session: placed }: { session: Session }) {
   return (
     <RailItem
       // Before it moves up to those that ask.
-      mark={isAsking ? 'ask' : retry ? 'pause' : hasLanded ? 'done' : markOf(session)}
+      mark={isAsking ? 'ask' : retry || isPaused ? 'pause' : hasLanded ? 'done' : markOf(session)}
       markLabel={hasLanded ? 'Landed' : undefined}
       lastOutputAt={activity?.lastOutputAt}
       title={name}
@@ -98,9 +99,11 @@ function SessionItem({ session: placed }: { session: Session }) {
         isBusy(session)
           ? (run?.doing ??
             [agent, retry ? standstillInShort(retry) : activity?.doing].filter(Boolean).join(' · '))
-          : isCutOff(session)
-            ? `${agent} · was cut off`
-            : undefined
+          : isPaused
+            ? run?.doing
+            : isCutOff(session)
+              ? `${agent} · was cut off`
+              : undefined
       }
       meta={
         hasNews ? (
@@ -124,7 +127,7 @@ function useRailGroups(): RailGroups {
   const sessions = useSessions();
   const leaving = useValue(leavingSessions);
   const { waiting } = useAsks();
-  const runs = useRunsAtWork(project?.id ?? NO_PROJECT);
+  const runs = useSessionRuns(project?.id ?? NO_PROJECT);
   return useMemo(() => {
     const shown = (sessions ?? [])
       .filter(({ id, projectId }) => projectId === project?.id && !leaving.has(id))

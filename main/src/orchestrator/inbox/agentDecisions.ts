@@ -1,4 +1,8 @@
-import { AGENT_SOURCE_PREFIX, HUMAN_GATE_SOURCE_PREFIX } from '../../../../shared/types/reviews';
+import {
+  AGENT_SOURCE_PREFIX,
+  HUMAN_GATE_SOURCE_PREFIX,
+  SIZE_GUARD_SOURCE,
+} from '../../../../shared/types/reviews';
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { findEntityById } from '../backlog/entityTable';
 import type { RunCaller } from '../mcpServer/agentCaller';
@@ -11,7 +15,7 @@ const IDEA_SIZE_GUARD = 'idea-size-guard';
 
 /** Whether the item asks what to do with an idea that is too large to be planned with others. */
 export function isIdeaSizeGuard({ source }: { source: string | null }): boolean {
-  return source === HUMAN_GATE_SOURCE_PREFIX + IDEA_SIZE_GUARD;
+  return source === SIZE_GUARD_SOURCE;
 }
 
 /** The gates that an agent leading a run opens by itself. */

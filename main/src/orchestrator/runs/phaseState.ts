@@ -1,5 +1,5 @@
 import type { DatabaseLike } from '../../../../shared/types/seams';
-import { flattenSteps } from '../../../../shared/types/workflows';
+import { flattenStepIds, flattenSteps } from '../../../../shared/types/workflows';
 import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
 import { TERMINAL_RUN_STATUSES } from '../../../../shared/workflows/runStateMachine';
 import { statement } from '../../database/statement';
@@ -31,11 +31,14 @@ export function selectRunPhaseState(db: DatabaseLike, runId: string): RunPhaseSt
   if (!run) throw new RunNotFoundError(runId);
   const { status, current_step_id: currentStepId } = run;
   const definition = requireRunDefinition(db, runId);
-  const reported = new Map(
-    transitions(db)
-      .all(runId)
-      .map((row) => [row.stepId, row.status]),
-  );
+  const order = flattenStepIds(definition);
+  const reported = new Map<string, StepStatus>();
+  for (const { stepId, status: told } of transitions(db).all(runId)) {
+    reported.set(stepId, told);
+    // Whoever goes back to a step does those after it again.
+    if (told === 'running')
+      for (const later of order.slice(order.indexOf(stepId) + 1)) reported.delete(later);
+  }
   const results = new Map(new StepResultStore(db).listByRun(runId).map((row) => [row.stepId, row]));
   const isLive = !TERMINAL_RUN_STATUSES.some((terminal) => terminal === status);
   const isAtWork = (stepId: string) =>

@@ -3,6 +3,7 @@ import {
   ASK_USER_QUESTION_RECOVERY_SOURCE,
   QUESTION_SOURCE,
   type ReviewItem,
+  SIZE_GUARD_SOURCE,
 } from '../../../../shared/types/reviews';
 import type { Ask } from '../../asks/ask';
 import { useAskSource } from '../../asks/useAsks';
@@ -10,11 +11,20 @@ import { useProjects } from '../../projects/projects';
 import { RUN_TAB } from '../../runs/place';
 import { useInboxItems, usePendingQuestions } from '../inboxData';
 import { placeOfItem } from '../place';
-import { answerQuestion, askLess, decideToolCall, settleItem } from './answering';
+import {
+  answerForNextAgent,
+  answerQuestion,
+  askLess,
+  decideToolCall,
+  planAlone,
+  putIdeaBack,
+  settleItem,
+} from './answering';
 import { gateAsk } from './gateAsk';
 import type { AskOrigin } from './origin';
 import { permissionAsk, waitingToolCall } from './permissionAsk';
-import { questionAsks } from './questionAsks';
+import { questionAsks, recoveredQuestion } from './questionAsks';
+import { sizeGuardAsk } from './sizeGuardAsk';
 import { useOrigins } from './useOrigins';
 
 /** Brings everything for which agents wait before the person, whatever project is open. */
@@ -48,24 +58,24 @@ function ItemSource({ projectId }: { projectId: number }) {
   const { data } = useInboxItems(projectId, 'pending');
   const originOf = useOrigins();
   const asks = useMemo(
-    () => (data ?? []).flatMap((item) => askOf(item, originOf(item.run_id, placeOfItem(item))) ?? []),
+    () => (data ?? []).flatMap((item) => asksOf(item, originOf(item.run_id, placeOfItem(item)))),
     [data, originOf],
   );
   useAskSource(`items:${projectId}`, asks);
   return null;
 }
 
-function askOf(item: ReviewItem, origin: AskOrigin): Ask | undefined {
+function asksOf(item: ReviewItem, origin: AskOrigin): Ask[] {
   const call = waitingToolCall(item);
-  if (call) return permissionAsk(item, call, origin, { decide: decideToolCall, askLess });
-  const isAskedElsewhere =
-    item.source === QUESTION_SOURCE || item.source === ASK_USER_QUESTION_RECOVERY_SOURCE;
-  if (!item.blocking || isAskedElsewhere) return undefined;
+  if (call) return [permissionAsk(item, call, origin, { decide: decideToolCall, askLess })];
+  if (!item.blocking || item.source === QUESTION_SOURCE) return []; // it is asked by itself
+  if (item.source === ASK_USER_QUESTION_RECOVERY_SOURCE) {
+    return questionAsks(recoveredQuestion(item), origin, answerForNextAgent(item));
+  }
   // What has to be read first can only be read where it is shown whole.
-  const isShownInRun = origin.tab === RUN_TAB;
-  return gateAsk(
-    item,
-    isShownInRun ? origin : { ...origin, place: placeOfItem(item), tab: undefined },
-    settleItem,
-  );
+  const readable = origin.tab === RUN_TAB ? origin : { ...origin, place: placeOfItem(item), tab: undefined };
+  if (item.source === SIZE_GUARD_SOURCE) {
+    return [sizeGuardAsk(item, readable, { planAlone, putBack: putIdeaBack })];
+  }
+  return [gateAsk(item, readable, settleItem)];
 }

@@ -1,6 +1,8 @@
+import type { NoOp } from '../../../../shared/types/noOp';
 import type { Question } from '../../../../shared/types/questions';
 import type { ReviewItem } from '../../../../shared/types/reviews';
 import { mainProcess } from '../../data/mainProcess';
+import { NO_OP_SENTENCES } from '../../data/refusals';
 import type { Settlement } from './gateAsk';
 import type { Decision } from './permissionAsk';
 
@@ -19,15 +21,49 @@ export const settleItem = (item: ReviewItem, settlement: Settlement): Promise<un
     surface: 'queue',
   });
 
+/** For an ask, to which a run that has moved on is a refusal. */
+async function orRefuse(change: Promise<object | undefined>): Promise<void> {
+  const answer = await change;
+  if (answer && 'noOp' in answer) throw new Error(NO_OP_SENTENCES[(answer as NoOp).reason]);
+}
+
+const ofItem = ({ id: reviewItemId, project_id: projectId }: ReviewItem) => ({ projectId, reviewItemId });
+
+export const planAlone = (item: ReviewItem): Promise<unknown> =>
+  mainProcess.runs.separatePlannerForIdea.mutate(ofItem(item));
+
+export const putIdeaBack = (item: ReviewItem): Promise<unknown> =>
+  mainProcess.runs.returnIdeaToBacklog.mutate(ofItem(item));
+
 /** What was answered of calls that ask several things: the agent gets all answers together. */
 const begun = new Map<string, Record<string, string>>();
 
-export async function answerQuestion(question: Question, asked: string, answer: string): Promise<void> {
+export const answerQuestion = (question: Question, asked: string, answer: string): Promise<void> =>
+  answerTogether(question, asked, answer, (answers) =>
+    mainProcess.questions.answer.mutate({ questionId: question.id, answer: { answers } }),
+  );
+
+/** The agent that has asked is gone, and a new one goes on with the answer. */
+export const answerForNextAgent =
+  (item: ReviewItem) =>
+  (question: Question, asked: string, answer: string): Promise<void> =>
+    answerTogether(question, asked, answer, (answers) => {
+      const all = Object.entries(answers);
+      const answerText = all.length === 1 ? answer : all.map((one) => one.join('\n')).join('\n\n');
+      return orRefuse(mainProcess.runs.answerRecoveryGate.mutate({ ...ofItem(item), answerText }));
+    });
+
+async function answerTogether(
+  question: Question,
+  asked: string,
+  answer: string,
+  send: (answers: Record<string, string>) => Promise<unknown>,
+): Promise<void> {
   const answers = { ...begun.get(question.id), [asked]: answer };
   if (question.questions.some((one) => !(one.question in answers))) {
     begun.set(question.id, answers);
     return;
   }
-  await mainProcess.questions.answer.mutate({ questionId: question.id, answer: { answers } });
+  await send(answers);
   begun.delete(question.id);
 }

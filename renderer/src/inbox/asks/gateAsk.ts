@@ -1,5 +1,9 @@
 import type { GateVerdict, ReviewItem } from '../../../../shared/types/reviews';
-import { SYSTEMIC_PAUSE_SOURCE_PREFIX } from '../../../../shared/types/reviews';
+import {
+  GATE_RESOLUTION_MODIFIER_NO_FINDINGS,
+  HUMAN_GATE_SOURCE_PREFIX,
+  SYSTEMIC_PAUSE_SOURCE_PREFIX,
+} from '../../../../shared/types/reviews';
 import { parseTimestamp } from '../../../../shared/utils/timestamps';
 import type { Ask, AskAnswer } from '../../asks/ask';
 import { titleOf } from '../itemInWords';
@@ -12,6 +16,9 @@ export interface Settlement {
   /** To each of several ideas or designs. */
   verdicts?: Record<string, 'approve' | 'deny'>;
 }
+
+/** Where what reviewers have found in a design is weighed. */
+const DESIGN_GATE_SOURCE = `${HUMAN_GATE_SOURCE_PREFIX}approve-design`;
 
 interface GateAnswer extends AskAnswer {
   settle: (words?: string) => Settlement;
@@ -80,5 +87,15 @@ function answersTo(item: ReviewItem): GateAnswer[] {
       settle: (words) => ({ outcome: 'revise', resolution: words }),
     },
     { label: 'Reject', given: 'Rejected', settle: () => ({ outcome: 'reject' }) },
+    ...(item.source === DESIGN_GATE_SOURCE
+      ? [
+          {
+            label: 'Approve, leave the findings out',
+            given: 'Approved',
+            // With an outcome beside it, this would be a mere note.
+            settle: () => ({ resolution: `approve[${GATE_RESOLUTION_MODIFIER_NO_FINDINGS}]` }),
+          },
+        ]
+      : []),
   ];
 }

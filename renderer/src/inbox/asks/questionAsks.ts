@@ -1,4 +1,6 @@
+import { z } from 'zod';
 import type { Question, QuestionOption, QuestionPayload } from '../../../../shared/types/questions';
+import type { ReviewItem } from '../../../../shared/types/reviews';
 import { parseTimestamp } from '../../../../shared/utils/timestamps';
 import type { Ask, AskAnswer, AskReply } from '../../asks/ask';
 import type { AskOrigin } from './origin';
@@ -23,6 +25,41 @@ export function questionAsks(question: Question, origin: AskOrigin, answer: Answ
     reply: (reply) => answer(question, one.question, answerInWords(one, reply)),
   }));
 }
+
+/** Of an agent that has ended meanwhile. */
+export function recoveredQuestion({ id, run_id, created_at, payload }: ReviewItem): Question {
+  const { data: questions = [] } = recovered.safeParse(payload?.recoveredQuestions);
+  return {
+    id,
+    runId: run_id ?? '',
+    workflowName: '',
+    toolUseId: '',
+    questions,
+    status: 'pending',
+    createdAt: created_at,
+    answeredAt: null,
+    answerJson: null,
+  };
+}
+
+const recovered = z.array(
+  z.object({
+    question: z.string(),
+    header: z.string().default(''),
+    multiSelect: z.boolean().default(false),
+    options: z
+      .array(
+        z.object({
+          label: z.string(),
+          description: z.string().optional(),
+          preview: z.string().optional(),
+        }),
+      )
+      .default([]),
+    isOther: z.boolean().optional(),
+    isSecret: z.boolean().optional(),
+  }),
+);
 
 /** What was stored cannot be read any more, and yet the agent waits. */
 const UNREADABLE: QuestionPayload = {

@@ -4,6 +4,7 @@ import { Value } from '../../data/store';
 /** What the person had in hand when they asked for a run. */
 export interface RunRequest {
   flow?: HalvoranWorkflowName;
+  workflowId?: string;
   ideaIds?: readonly string[];
   taskIds?: readonly string[];
   findingIds?: readonly string[];

@@ -30,7 +30,7 @@ export type RunChoices = ReturnType<typeof useRunChoices>;
 
 /** Everything that a run begins with: as it usually is, and as the person has changed it. */
 export function useRunChoices(request: RunRequest, projectId: number, workflows: readonly Workflow[]) {
-  const [workflowId, setWorkflowId] = useState<string>();
+  const [workflowId, setWorkflowId] = useState(request.workflowId);
   const [changes, setChanges] = useState<Changes>({});
   const [picked, setPicked] = useState<Partial<Record<SeedGroup, readonly string[]>>>({});
   const [words, setWords] = useState(request.words ?? '');

@@ -6,24 +6,28 @@ import { useWorkflows } from '../workflows/workflowsData';
 import { isRunAtWork } from './runInWords';
 import { useRuns } from './runsData';
 
-interface RunAtWork {
+interface SessionRun {
   /** "Planner · Context" */
   doing: string;
   startedAt: string | null;
+  state: 'atWork' | 'paused';
 }
 
-/** The workflows that are at work in a project, by session. */
-export function useRunsAtWork(projectId: number): ReadonlyMap<string, RunAtWork> {
+/** The workflows under way in a project, by session. One that only waits for the person is known by what it asks. */
+export function useSessionRuns(projectId: number): ReadonlyMap<string, SessionRun> {
   const { data: runs } = useRuns(projectId);
   const { data: workflows } = useWorkflows(projectId);
   return useMemo(
     () =>
       new Map(
-        (runs ?? []).filter(isRunAtWork).flatMap((run): [string, RunAtWork][] => {
+        (runs ?? []).flatMap((run): [string, SessionRun][] => {
+          const isPaused = run.status === 'paused' || run.status === 'stuck';
+          if (!run.session_id || !(isPaused || isRunAtWork(run))) return [];
           const workflow = workflows?.find(({ id }) => id === run.workflow_id);
-          const step = run.current_step_id && keyInWords(run.current_step_id);
+          const step = isPaused ? 'paused' : run.current_step_id && keyInWords(run.current_step_id);
           const doing = [workflow && nameOf(workflow), step].filter(Boolean).join(' · ');
-          return run.session_id ? [[run.session_id, { doing, startedAt: run.started_at }]] : [];
+          const state = isPaused ? 'paused' : 'atWork';
+          return [[run.session_id, { doing, startedAt: run.started_at, state }]];
         }),
       ),
     [runs, workflows],
@@ -31,7 +35,7 @@ export function useRunsAtWork(projectId: number): ReadonlyMap<string, RunAtWork>
 }
 
 /** A session's own status tells only of its chats. */
-export const withRun = (session: Session, run: RunAtWork | undefined): Session =>
-  run && session.status !== 'running' && session.status !== 'waiting'
+export const withRun = (session: Session, run: SessionRun | undefined): Session =>
+  run?.state === 'atWork' && session.status !== 'running' && session.status !== 'waiting'
     ? { ...session, status: 'running', ...(run.startedAt && { runStartedAt: run.startedAt }) }
     : session;
