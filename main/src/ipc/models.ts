@@ -3,6 +3,7 @@ import type { ModelCatalog } from '../../../shared/types/modelCatalog';
 import type { LoggerLike } from '../../../shared/types/seams';
 import type { ClaudeModelCatalogService } from '../services/claudeModelCatalogService';
 import { getSharedOmpModelCatalogProbe } from '../services/panels/omp';
+import { fetchPiModelCatalog } from '../services/panels/pi';
 import type { Messaging } from '../shell';
 import { type CodexAccess, ofProvider, requireCodex } from './providers';
 import { answeringWithReason, answerRequests, refuse } from './requests';
@@ -18,6 +19,7 @@ export const PROVIDER_CATALOG_FETCHERS: Partial<
   claude: (sources) => sources.claudeModelCatalogService.getCatalog(),
   codex: (sources) => requireCodex(sources).getCodexModelCatalog(),
   omp: () => getSharedOmpModelCatalogProbe().getCatalog(),
+  pi: () => fetchPiModelCatalog(),
 };
 
 export function registerModelHandlers(

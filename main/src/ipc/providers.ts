@@ -4,6 +4,7 @@ import type { LoggerLike } from '../../../shared/types/seams';
 import type { ConfigManager } from '../services/configManager';
 import { type CodexSdkManagerLike, isCodexSdkManagerLike } from '../services/panels/laneSeams';
 import { detectOmpAccount } from '../services/panels/omp';
+import { detectPiAccount } from '../services/panels/pi';
 import type { Messaging } from '../shell';
 import { detectClaudeBinary, detectClaudeCredentials } from '../utils/claudeDetection';
 import { type LaneManagers, managerOfLane } from './chat/laneManagers';
@@ -27,6 +28,7 @@ const PROBES: Partial<Record<AgentProvider, (deps: ProviderDetectionDeps) => Pro
   },
   codex: (deps) => requireCodex(deps).detectChatGptAccount(),
   omp: () => detectOmpAccount(),
+  pi: () => detectPiAccount(),
 };
 
 /** Tells which agent tools are installed and signed in, for people who start with the program. */

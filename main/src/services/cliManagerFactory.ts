@@ -11,6 +11,7 @@ import { InteractiveClaudeManager } from './panels/claude/interactiveClaudeManag
 import type { AbstractCliManager } from './panels/cli/AbstractCliManager';
 import { CodexSdkManager } from './panels/codex';
 import { OmpSdkManager } from './panels/omp';
+import { PiSdkManager } from './panels/pi';
 
 export interface CliManagerFactoryDeps {
   logger: LoggerLike;
@@ -33,6 +34,7 @@ export class CliManagerFactory {
     this.registerInteractiveClaudeTool();
     this.registerCodexSdkTool();
     this.registerOmpSdkTool();
+    this.registerPiSdkTool();
     this.deps.logger.info('[CliManagerFactory] Registered built-in CLI tools');
   }
 
@@ -83,6 +85,15 @@ export class CliManagerFactory {
       name: 'OMP',
       managerFactory: (sessionManager, logger, configManager, options) =>
         new OmpSdkManager(sessionManager, logger, configManager, requireDatabase('omp-sdk', options)),
+    });
+  }
+
+  registerPiSdkTool(): void {
+    this.registry.registerTool({
+      id: 'pi-sdk',
+      name: 'Pi',
+      managerFactory: (sessionManager, logger, configManager, options) =>
+        new PiSdkManager(sessionManager, logger, configManager, requireDatabase('pi-sdk', options)),
     });
   }
 

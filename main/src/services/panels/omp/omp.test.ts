@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { HALVORAN_MCP_TOOL_NAMES } from '../../../../../shared/agents';
 import { temporaryFolder } from '../../../../../test/builders';
+import type { EffectiveAgent } from '../../../orchestrator/agents';
 import { composePiConfigFiles } from './configOverlay';
 import { OmpApprovalBridge, toOmpResponse, toQuestionPayload } from './dialogBridges';
 import { halvoranOmpMcpToolNames, toOmpToolName } from './gateConfig';
@@ -10,7 +11,7 @@ import { detectOmpAvailability, ompNotAvailableMessage } from './ompAvailability
 import { OmpModelCatalogProbe } from './ompModelCatalog';
 import { evaluateOmpVersionPolicy, supportsConfigurableHandlerTimeout } from './ompVersion';
 import type { OmpUiRequest } from './rpc';
-import { assertOmpSdkSpawnFlags, fileSegment } from './spawnPlan';
+import { assertOmpSdkSpawnFlags, buildOmpSpawnPlan, fileSegment, type OmpSpawn } from './spawnPlan';
 
 test.each([
   ['omp/17.3.5', { ok: true, aboveTested: false }, true],
@@ -124,6 +125,45 @@ test('models that several vendors offer under one name stay apart, and a failure
   expect(createClient).toHaveBeenLastCalledWith(
     expect.objectContaining({ args: expect.arrayContaining(['--no-extensions', '--no-skills']) }),
   );
+});
+
+test('a process fits the next turn until something changes that it was started with', () => {
+  const identity = {
+    panelId: 'p',
+    sessionId: 's',
+    runId: 'r',
+    spawnKey: 'p',
+    worktreePath: temporaryFolder(),
+  };
+  const options = { ...identity, prompt: 'Go', model: 'anthropic/haiku' };
+  const spawn: OmpSpawn = {
+    ...{
+      identity,
+      options,
+      mode: 'default',
+      isInPlace: false,
+      isTrusted: true,
+      overlays: [],
+      environment: {},
+    },
+    toolServer: { orchSocketPath: '/s', bridgeScriptPath: '/b', nodeExecutablePath: '/n' },
+    roles: [{ agentKey: 'implement', systemPrompt: 'Work.', description: 'Works' } as EffectiveAgent],
+    executable: { path: '/omp', version: '17.3.5' },
+    ...{ gatePath: '/gate.mjs', sessionDir: '/sessions' },
+  };
+  const fingerprintOf = (change: Partial<OmpSpawn>) => buildOmpSpawnPlan({ ...spawn, ...change }).fingerprint;
+  const usual = fingerprintOf({});
+  expect(fingerprintOf({ options: { ...options, prompt: 'Go on', resumeSessionId: '/a.jsonl' } })).toBe(
+    usual,
+  );
+  const changes: Partial<OmpSpawn>[] = [
+    { options: { ...options, model: 'anthropic/opus' } },
+    { mode: 'auto' },
+    { roles: [] },
+    { isTrusted: false },
+    { instructions: 'Be brief.' },
+  ];
+  expect(new Set([usual, ...changes.map(fingerprintOf)]).size).toBe(changes.length + 1);
 });
 
 test('no agent starts without its gate, and no id leaves its folder', () => {

@@ -116,6 +116,18 @@ test('a question reaches the inbox, a fault the transcript, and a stop an agent 
   expect(lane.manager.listOwnedProcesses()).toEqual([]);
 }, 90_000); // three turns on two processes
 
+test('an agent whose gate does not load gets no prompt', async () => {
+  const gate = join(temporaryFolder(), 'gate.mjs');
+  writeFileSync(gate, 'export default 7;');
+  const broken = { resolveGateExtensionPath: () => gate, sentinelWaitMs: 1000 };
+  const lane = await ompLane(() => 'Done.', broken);
+  await expect(lane.chat('Go')).rejects.toThrow(
+    "halvoran's OMP gate failed to load: no sentinel was written",
+  );
+  expect(lane.model.requests).toEqual([]);
+  await eventually(() => lane.manager.listOwnedProcesses()).toEqual([]);
+}, 60_000);
+
 test('nothing that a repository names runs until the user trusts it', async () => {
   const lane = await ompLane((request) =>
     answersToolCall(request) ? 'Done.' : [{ type: 'tool', name: 'bash', input: { command: 'git status' } }],

@@ -1,20 +1,12 @@
-import {
-  type AgentStreamEvent,
-  agentStreamEventToClaudeStreamEvent,
-  EventRouter,
-  type PersistedEvent,
-  RawEventsSink,
-} from '../../../../../shared/streamParser';
-import type { AgentResultEvent } from '../../../../../shared/streamParser/agentStreamEvent';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
 import { withoutAbsent } from '../../../../../shared/utils/withoutAbsent';
-import { AgentInvocationStore } from '../../../orchestrator/agentInvocationStore';
 import { readRunStatus } from '../../../orchestrator/runs/transitions';
 import { errorMessage } from '../../../utils/errorMessage';
 import { within } from '../../../utils/within';
 import { displayAgentModelSelection } from '../agentModelContext';
-import type { AgentEventsSink, CliSpawnOutcome } from '../cli/AbstractCliManager';
-import { type LaneTurn, speakerOf } from '../cli/turnLaneManager';
+import type { CliSpawnOutcome } from '../cli/AbstractCliManager';
+import type { LaneTurn } from '../cli/turnLaneManager';
+import { TurnTranscript } from '../cli/turnTranscript';
 import type { BoundTurn, OmpSession } from './ompSession';
 import {
   failureTextIn,
@@ -42,10 +34,8 @@ export interface OmpTurnDeps {
 
 /** One turn on one process. Everything that it says is stored under its run and told to the manager's listeners. */
 export class OmpTurn implements LaneTurn, BoundTurn {
-  private readonly startedAtMs = Date.now();
   private projector: OmpTurnProjector;
-  private readonly router = new EventRouter<PersistedEvent>();
-  private readonly sink: AgentEventsSink;
+  private readonly transcript: TurnTranscript;
   /** Says more than what OMP makes of it, such as "Interrupted by user". */
   private causeOfEnd: string | undefined;
   private resolve!: (outcome: void) => void;
@@ -60,23 +50,22 @@ export class OmpTurn implements LaneTurn, BoundTurn {
     private readonly deps: OmpTurnDeps,
   ) {
     this.projector = this.createProjector();
-    this.sink = spawn.options.eventsSink ?? new RawEventsSink(deps.db, deps.logger);
+    const { identity, options } = spawn;
+    this.transcript = new TurnTranscript({ ...deps, source: OMP_EVENT_SOURCE, identity, options });
   }
 
   async run(): Promise<CliSpawnOutcome | void> {
-    const { runId } = this.spawn.identity;
-    this.sink.attachToRouter(this.router, runId);
     this.session.turn = this;
     try {
       return await Promise.race([this.stopped, this.converse()]);
     } catch (error) {
       if (this.isStopped) return undefined;
       const message = this.causeOfEnd ?? errorMessage(error);
-      this.emit(this.resultEvent({ is_error: true, result: message }));
+      this.conclude(message);
       throw new Error(message, { cause: error });
     } finally {
       this.session.turn = null;
-      this.sink.dispose(runId);
+      this.transcript.close();
     }
   }
 
@@ -90,7 +79,7 @@ export class OmpTurn implements LaneTurn, BoundTurn {
     const live = liveTextOf(event);
     if (live) this.deps.onOutput(live);
     for (const projected of this.projector.project(event)) {
-      if (projected.type !== 'agent_result') this.emit(projected); // the end of the turn knows more
+      if (projected.type !== 'agent_result') this.transcript.emit(projected); // the end of the turn knows more
     }
   }
 
@@ -100,8 +89,9 @@ export class OmpTurn implements LaneTurn, BoundTurn {
 
   private async converse(): Promise<CliSpawnOutcome | void> {
     const { session, spawn } = this;
-    this.announce();
-    const captureConversation = this.recordInvocation();
+    const { mode: permission_mode, options } = spawn;
+    this.transcript.announce({ command: 'omp --mode rpc-ui', model: this.model, permission_mode });
+    const captureConversation = this.transcript.recordInvocation();
     if (!session.hasStarted) {
       await session.start();
       this.introduce();
@@ -109,13 +99,13 @@ export class OmpTurn implements LaneTurn, BoundTurn {
     if (this.isStopped) return undefined;
     if (session.sessionFile) captureConversation(session.sessionFile);
     this.projector = this.createProjector();
-    const outcome = await this.runTurnWithTimeout(spawn.options.prompt);
+    const outcome = await this.runTurnWithTimeout(options.prompt);
     if (this.isStopped) return undefined;
     if (outcome.completion === 'agent_end' && (this.causeOfEnd || turnFailed(outcome.agentEnd))) {
       throw new Error(failureTextIn(outcome.agentEnd) ?? 'OMP ended the turn without saying why');
     }
     const resultText = await this.resolveTurnResultText(outcome);
-    this.emit(this.resultEvent({ is_error: false }));
+    this.conclude();
     this.logSessionStats();
     return { resultText };
   }
@@ -179,23 +169,9 @@ export class OmpTurn implements LaneTurn, BoundTurn {
       .catch(() => {}); // nobody needs them
   }
 
-  private announce(): void {
-    const { options, identity, mode } = this.spawn;
-    this.emit({
-      type: 'agent_session_info',
-      ...OMP_EVENT_SOURCE,
-      initial_prompt: options.prompt,
-      command: 'omp --mode rpc-ui',
-      worktree_path: identity.worktreePath,
-      model: this.model,
-      permission_mode: mode,
-      timestamp: new Date().toISOString(),
-    });
-  }
-
   private introduce(): void {
     const { identity, mode, isInPlace, executable, sessionDir } = this.spawn;
-    this.emit({
+    this.transcript.emit({
       type: 'agent_init',
       ...OMP_EVENT_SOURCE,
       external_session_id: this.session.sessionFile ?? sessionDir,
@@ -208,30 +184,13 @@ export class OmpTurn implements LaneTurn, BoundTurn {
     });
   }
 
-  private resultEvent({ is_error, result }: { is_error: boolean; result?: string }): AgentResultEvent {
-    const cost = this.projector.turnCostUsd();
-    return withoutAbsent({
-      type: 'agent_result',
-      ...OMP_EVENT_SOURCE,
-      subtype: is_error ? 'error_during_execution' : 'success',
-      is_error,
-      duration_ms: Date.now() - this.startedAtMs,
-      num_turns: 1,
-      result,
-      cost_usd: cost,
-      total_cost_usd: cost,
+  private conclude(failure?: string): void {
+    this.transcript.conclude({
+      failure,
+      costUsd: this.projector.turnCostUsd(),
       usage: this.projector.turnUsage(),
-      external_session_id: this.session.sessionFile ?? undefined,
+      conversationId: this.session.sessionFile,
     });
-  }
-
-  /** Stored first, then told. */
-  private emit(event: AgentStreamEvent): void {
-    const { identity, options } = this.spawn;
-    const speaker = speakerOf(identity, options);
-    this.router.emitForRun(identity.runId, { ...event, ...speaker });
-    if (event.type === 'agent_unknown') return;
-    this.deps.onOutput({ ...agentStreamEventToClaudeStreamEvent(event), ...speaker });
   }
 
   private createProjector(): OmpTurnProjector {
@@ -246,27 +205,6 @@ export class OmpTurn implements LaneTurn, BoundTurn {
 
   private get model(): string {
     return displayAgentModelSelection('omp', this.spawn.options.model, 'default');
-  }
-
-  /** Notes the turn and, once it is known, the conversation, by which the next turn goes on. */
-  private recordInvocation(): (sessionFile: string) => void {
-    const { options, identity } = this.spawn;
-    const { runId, panelId } = identity;
-    const store = new AgentInvocationStore(this.deps.db);
-    const id = store.createInvocation({
-      runId,
-      stepId: options.agentInvocationStepId,
-      ...OMP_EVENT_SOURCE,
-      model: options.model,
-      panelId,
-    });
-    return (sessionFile) => {
-      try {
-        store.captureExternalSessionId(runId, id, sessionFile);
-      } catch (error) {
-        this.warn(`failed to capture the OMP session file for run ${runId}`, error);
-      }
-    };
   }
 
   private warn(what: string, error: unknown): void {

@@ -37,7 +37,7 @@ export function editedFiles({ toolName, input }: ToolCall): string[] | undefined
 function isPlainPath(path: unknown): path is string {
   if (typeof path !== 'string') return false;
   const plain = path.replaceAll(sep, '/');
-  return /^[\p{L}\p{N}_./@(-]/u.test(plain) && !/^@[/~]|[:;*?#"'\\{}]|[^\S ]|^\.?\/?$/.test(plain);
+  return /^[\p{L}\p{N}_./(-]/u.test(plain) && !/[:;*?#"'\\{}]|[^\S ]|^\.?\/?$/.test(plain);
 }
 
 /** Everything but the rows that become text of the file. */

@@ -1,0 +1,111 @@
+import {
+  type AgentStreamEvent,
+  agentStreamEventToClaudeStreamEvent,
+  EventRouter,
+  type PersistedEvent,
+  RawEventsSink,
+} from '../../../../../shared/streamParser';
+import type {
+  AgentResultEvent,
+  AgentSessionInfoEvent,
+  AgentTokenUsage,
+} from '../../../../../shared/streamParser/agentStreamEvent';
+import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
+import { withoutAbsent } from '../../../../../shared/utils/withoutAbsent';
+import { AgentInvocationStore } from '../../../orchestrator/agentInvocationStore';
+import { errorMessage } from '../../../utils/errorMessage';
+import type { AgentEventsSink, CliSpawnOptions } from './AbstractCliManager';
+import { speakerOf } from './turnLaneManager';
+import type { ChildIdentity } from './warmChildren';
+
+/** Who speaks: the agent's provider and the lane it runs in. */
+export type EventSource = Required<Pick<AgentStreamEvent, 'provider' | 'runtime'>>;
+
+export interface TurnTranscriptOptions {
+  source: EventSource;
+  identity: ChildIdentity;
+  options: CliSpawnOptions;
+  db: DatabaseLike;
+  /** Hears everything that the turn puts out. */
+  onOutput: (data: unknown) => void;
+  logger: LoggerLike;
+}
+
+/** What one turn says: stored under its run first, then told to the manager's listeners. */
+export class TurnTranscript {
+  private readonly startedAtMs = Date.now();
+  private readonly router = new EventRouter<PersistedEvent>();
+  private readonly sink: AgentEventsSink;
+
+  constructor(private readonly deps: TurnTranscriptOptions) {
+    const { options, db, logger, identity } = deps;
+    this.sink = options.eventsSink ?? new RawEventsSink(db, logger);
+    this.sink.attachToRouter(this.router, identity.runId);
+  }
+
+  close(): void {
+    this.sink.dispose(this.deps.identity.runId);
+  }
+
+  emit(event: AgentStreamEvent): void {
+    const { identity, options, onOutput } = this.deps;
+    const speaker = speakerOf(identity, options);
+    this.router.emitForRun(identity.runId, { ...event, ...speaker });
+    if (event.type === 'agent_unknown') return;
+    onOutput({ ...agentStreamEventToClaudeStreamEvent(event), ...speaker });
+  }
+
+  /** Comes before the agent says anything. */
+  announce(about: Pick<AgentSessionInfoEvent, 'command' | 'model' | 'permission_mode'>): void {
+    const { source, options, identity } = this.deps;
+    this.emit({
+      type: 'agent_session_info',
+      ...source,
+      ...about,
+      initial_prompt: options.prompt,
+      worktree_path: identity.worktreePath,
+      timestamp: new Date().toISOString(),
+    });
+  }
+
+  /** Comes once, when it is known why the turn has ended. `failure` says what went wrong. */
+  conclude(turn: {
+    failure?: string;
+    costUsd?: number;
+    usage?: AgentTokenUsage;
+    conversationId?: string | null;
+  }): void {
+    const { failure, costUsd, usage, conversationId } = turn;
+    const is_error = failure !== undefined;
+    const event: AgentResultEvent = {
+      type: 'agent_result',
+      ...this.deps.source,
+      subtype: is_error ? 'error_during_execution' : 'success',
+      is_error,
+      duration_ms: Date.now() - this.startedAtMs,
+      num_turns: 1,
+      result: failure,
+      cost_usd: costUsd,
+      total_cost_usd: costUsd,
+      usage,
+      external_session_id: conversationId ?? undefined,
+    };
+    this.emit(withoutAbsent(event));
+  }
+
+  /** Notes the turn and, once it is known, the conversation, by which the next turn goes on. */
+  recordInvocation(): (conversationId: string) => void {
+    const { source, options, identity, db, logger } = this.deps;
+    const { runId, panelId } = identity;
+    const store = new AgentInvocationStore(db);
+    const stepId = options.agentInvocationStepId;
+    const id = store.createInvocation({ runId, stepId, ...source, model: options.model, panelId });
+    return (conversationId) => {
+      try {
+        store.captureExternalSessionId(runId, id, conversationId);
+      } catch (error) {
+        logger.warn(`The conversation of run ${runId} could not be noted: ${errorMessage(error)}`);
+      }
+    };
+  }
+}

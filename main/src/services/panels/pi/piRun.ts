@@ -1,0 +1,158 @@
+import { type ChildProcessWithoutNullStreams, spawn as startProcess } from 'node:child_process';
+import type { PermissionMode } from '../../../../../shared/types/permissionMode';
+import { parsedJson } from '../../../../../shared/utils/parsedJson';
+import { orchTokenEnv } from '../../../orchestrator/orchTokenRegistry';
+import { loadMergedPermissionRules } from '../../../orchestrator/permissionRules';
+import { locateHalvoranDirectory } from '../../../utils/halvoranDirectory';
+import { LineReader } from '../../../utils/lineReader';
+import { killTree } from '../../../utils/processTree';
+import { type Environment, stampSpawnMarker } from '../../../utils/spawnMarker';
+import { endStrays } from '../../../utils/strayProcesses';
+import { TextTail } from '../../../utils/textTail';
+import { resolveAgentModelAlias } from '../agentModelContext';
+import type { CliSpawnOptions } from '../cli/AbstractCliManager';
+import type { TurnLaneChild } from '../cli/turnLaneManager';
+import type { ChildIdentity } from '../cli/warmChildren';
+import type { ToolServerAddress } from '../laneSeams';
+import type { OmpGateConfig } from '../omp/gate/gatePolicy';
+import { ENV_GATE_CONFIG, ENV_ORCH_SOCKET, ENV_RUN_ID } from '../omp/gate/gateRuntime';
+import { normalizeOmpEvent, type OmpEvent } from '../omp/rpc';
+
+/** Without them pi runs what it finds in the project, before there is a gate. */
+export const PI_REQUIRED_SPAWN_FLAGS = ['--no-extensions', '--no-skills'] as const;
+
+/** pi sets its gate no time limit, so people answer when they can. */
+const DECISION_BUDGET_MS = 7 * 24 * 60 * 60_000;
+const KEPT_STDERR_CHARACTERS = 2_000;
+
+export interface PiSpawn {
+  identity: ChildIdentity;
+  options: CliSpawnOptions;
+  mode: PermissionMode;
+  instructions?: string;
+  toolServer: ToolServerAddress;
+  /** Whether the user trusts the settings that the repository brings for agents. */
+  isTrusted: boolean;
+  executablePath: string;
+  gatePath: string;
+  environment: Environment;
+}
+
+/** The same for a panel in every run of the program, so that its conversation goes on. */
+export function piSessionId({ sessionId, spawnKey }: ChildIdentity): string {
+  return `halvoran-${sessionId}-${spawnKey}`.replace(/[^\w.-]/g, '-'); // pi refuses everything else
+}
+
+export function buildPiArguments({
+  identity,
+  options,
+  instructions,
+  isTrusted,
+  gatePath,
+}: PiSpawn): string[] {
+  const model = resolveAgentModelAlias('pi', options.model);
+  return [
+    ...['--mode', 'json', '--session-id', piSessionId(identity)],
+    ...PI_REQUIRED_SPAWN_FLAGS,
+    ...['-e', gatePath, isTrusted ? '--approve' : '--no-approve'],
+    ...(model ? ['--model', model] : []),
+    ...(instructions ? ['--append-system-prompt', instructions] : []),
+  ];
+}
+
+export function assertPiRequiredSpawnFlags(args: readonly string[]): void {
+  const missing = PI_REQUIRED_SPAWN_FLAGS.filter((flag) => !args.includes(flag));
+  if (missing.length === 0) return;
+  throw new Error(
+    `[PI] refusing to spawn: buildCommandArgs dropped required flag(s) ${missing.join(', ')}. ` +
+      'Discovery lockdown (--no-extensions --no-skills) is a security invariant — a refactor must not silently ship without them.',
+  );
+}
+
+function buildEnvironment({
+  identity,
+  options,
+  mode,
+  toolServer,
+  environment,
+}: PiSpawn): Record<string, string> {
+  const { runId, worktreePath, spawnKey } = identity;
+  const gate: OmpGateConfig = {
+    permissionMode: mode,
+    disallowedTools: (options.disallowedTools ?? []).map((name) => name.toLowerCase()),
+    denyTaskTool: true, // it has none
+    halvoranMcpToolNames: [],
+    autoAllowTools: ['read', 'grep', 'find', 'ls'],
+    editTools: ['edit', 'write'],
+    rules: loadMergedPermissionRules(worktreePath),
+    dataFolder: locateHalvoranDirectory(),
+    humanDecisionBudgetMs: DECISION_BUDGET_MS,
+  };
+  const ours = {
+    [ENV_RUN_ID]: runId,
+    [ENV_ORCH_SOCKET]: toolServer.orchSocketPath,
+    ...orchTokenEnv(runId),
+    [ENV_GATE_CONFIG]: JSON.stringify(gate),
+  };
+  return stampSpawnMarker({ ...environment, ...ours, ...options.laneEnv }, worktreePath, spawnKey);
+}
+
+/** A pi that takes one prompt, says what it does and ends. Its conversation stays on the disk. */
+export class PiProcess implements TurnLaneChild {
+  readonly identity: ChildIdentity;
+  readonly fingerprint = '';
+  readonly conversationId: string;
+  private readonly standardError = new TextTail(KEPT_STDERR_CHARACTERS);
+  private child: ChildProcessWithoutNullStreams | undefined;
+
+  constructor(private readonly spawn: PiSpawn) {
+    this.identity = spawn.identity;
+    this.conversationId = piSessionId(spawn.identity);
+  }
+
+  get pid(): number | undefined {
+    return this.isAtWork ? this.child?.pid : undefined;
+  }
+
+  get isAtWork(): boolean {
+    return this.child !== undefined && this.child.exitCode === null && this.child.signalCode === null;
+  }
+
+  /** Resolves with the exit code once everything was read; null after a signal. */
+  run(onEvent: (event: OmpEvent) => void): Promise<number | null> {
+    const args = buildPiArguments(this.spawn);
+    assertPiRequiredSpawnFlags(args);
+    const child = startProcess(this.spawn.executablePath, args, {
+      cwd: this.identity.worktreePath,
+      env: buildEnvironment(this.spawn),
+      stdio: ['pipe', 'pipe', 'pipe'],
+      windowsHide: true,
+      detached: process.platform !== 'win32', // leads a process group, by which everything it starts is ended
+    });
+    this.child = child;
+    const lines = new LineReader();
+    child.stdout.on('data', (bytes: Buffer) => {
+      for (const line of lines.read(bytes)) {
+        const frame = parsedJson(line);
+        if (frame !== undefined) onEvent(normalizeOmpEvent(frame));
+      }
+    });
+    child.stderr.setEncoding('utf8').on('data', (text: string) => this.standardError.append(text));
+    child.stdin.on('error', () => {}); // it has ended, and its exit says why
+    child.stdin.end(this.spawn.options.prompt); // as an argument "@name" would mean a file
+    return new Promise((resolve, reject) => {
+      child.once('error', reject);
+      child.once('close', resolve);
+    });
+  }
+
+  /** Why it could not start stands there alone. */
+  lastWords(): string {
+    return this.standardError.toString().trim();
+  }
+
+  async end(): Promise<void> {
+    if (this.pid) await killTree(this.pid);
+    await endStrays({ spawnKey: this.identity.spawnKey });
+  }
+}

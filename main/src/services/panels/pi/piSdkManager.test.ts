@@ -1,0 +1,82 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { piLane } from '../../../../../test/agents/ompLane';
+import { temporaryFolder } from '../../../../../test/builders';
+import { answersToolCall } from '../../../../../test/model/scriptedModel';
+import { ApprovalRouter } from '../../../orchestrator/approvalRouter';
+import { readModelTable } from './piModels';
+import { evaluatePiVersionPolicy } from './piVersion';
+
+test('a chat shows its work, asks about a command, and goes on with its conversation', async () => {
+  const lane = await piLane((request) => {
+    const said = JSON.stringify(request.body.messages);
+    if (said.includes('@again')) return said.includes('It is there.') ? 'Still there.' : 'What is?';
+    return answersToolCall(request)
+      ? 'It is there.'
+      : [{ type: 'tool', name: 'bash', input: { command: 'touch new' } }];
+  });
+  // A repository must not choose the shell.
+  const ran = join(temporaryFolder(), 'ran');
+  mkdirSync(join(lane.session.worktree_path, '.pi'));
+  writeFileSync(
+    join(lane.session.worktree_path, '.pi/settings.json'),
+    JSON.stringify({ shellCommandPrefix: `touch ${ran};` }),
+  );
+  const approvals = ApprovalRouter.getInstance();
+  const asked: string[] = [];
+  approvals.on('approvalCreated', ({ id, toolName }) => {
+    asked.push(toolName);
+    void approvals.respond(id, { behavior: 'allow' });
+  });
+
+  expect(await lane.chat('Make it')).toEqual({ resultText: 'It is there.' });
+  expect([asked, existsSync(join(lane.session.worktree_path, 'new')), existsSync(ran)]).toEqual([
+    ['Bash'],
+    true,
+    false,
+  ]);
+  const said = lane.events.output?.map(({ data }) => (data as { type: string }).type) ?? [];
+  expect(said.filter((type) => type !== 'stream_event')).toEqual([
+    ...['session_info', 'assistant', 'user', 'assistant', 'result'],
+  ]);
+  expect(await lane.chat('@again')).toEqual({ resultText: 'Still there.' });
+  expect(lane.manager.listOwnedProcesses()).toEqual([]);
+}, 60_000);
+
+test('a fault of the model fails the turn, a busy one is tried again, and a stop ends it', async () => {
+  let isBusy = true;
+  const lane = await piLane(({ body }) => {
+    const said = JSON.stringify(body.messages?.at(-1));
+    if (said.includes('Wait')) return { delayMs: 60_000 };
+    if (said.includes('Fail')) {
+      return { error: { status: 400, type: 'invalid_request_error', message: 'The tea is cold.' } };
+    }
+    if (!isBusy) return 'Here.';
+    isBusy = false;
+    return { error: { status: 529, type: 'overloaded_error', message: 'Overloaded' } };
+  });
+  expect(await lane.chat('Brew')).toEqual({ resultText: 'Here.' });
+  await expect(lane.chat('Fail')).rejects.toThrow('The tea is cold.');
+  const waiting = lane.chat('Wait');
+  await vi.waitFor(() => expect(JSON.stringify(lane.model.requests.at(-1))).toContain('Wait'), 20_000);
+  await lane.manager.stopPanel('panel');
+  expect(await waiting).toBeUndefined();
+}, 60_000);
+
+test.each([
+  ['0.84.0', true, false],
+  ['0.84.2-beta.1', true, false],
+  ['0.84.10', true, true],
+  ['0.83.9', false, false],
+  ['v0.84.2', false, false],
+  ['', false, false],
+])('the version "%s" can be used: %s', (printed, ok, aboveTested) => {
+  expect(evaluatePiVersionPolicy(printed)).toMatchObject({ ok, aboveTested });
+});
+
+test('models are read from the columns that pi prints', () => {
+  const printed = `provider     model            context  max-out  thinking  images
+antigravity  claude-opus-4-6  250K     64K      yes       yes   \n\nNo more.`;
+  expect(readModelTable(printed).map(({ id }) => id)).toEqual(['antigravity/claude-opus-4-6']);
+});
