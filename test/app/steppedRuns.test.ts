@@ -1,19 +1,13 @@
 import { expect, test } from 'vitest';
 import { eventually } from '../builders';
+import { answersToolCall, type Scenario } from '../model/scriptedModel';
 import { agentAtWork } from './agentAtWork';
 
 const stepOf = (text: string) => /\(id: `([\w-]+)`\)/.exec(text)?.[1];
 
-test('the program leads a plan from step to step, waits at its gates and does again what is sent back', {
-  timeout: 180_000,
-}, async () => {
-  const steps: { step: string; prompt: string }[] = [];
-  const { page, rpc, projectId } = await agentAtWork((request) => {
-    const prompt = JSON.stringify(request.body.messages);
-    const step = stepOf(prompt);
-    if (step) steps.push({ step, prompt });
-    return step === 'adversarial-review' ? '## Blocking\n\nNone.\n\nREVIEW: CLEAN' : 'done';
-  });
+/** A plan under way, and the question that it has stopped at. */
+async function planAtWork(scenario: Scenario) {
+  const { page, rpc, projectId } = await agentAtWork(scenario);
   const sessionId = await page.evaluate(async (project) => {
     const { createQuick } = window.desktopApi.sessions;
     const session = await createQuick({ projectId: project, branchName: 'plan', substrate: 'sdk' });
@@ -22,11 +16,24 @@ test('the program leads a plan from step to step, waits at its gates and does ag
   const workflows = await rpc.workflows.list.query({ projectId });
   const workflowId = workflows.find(({ name }) => name === 'planner')?.id ?? '';
   const { runId } = await rpc.runs.start.mutate({ workflowId, projectId, sessionId });
-
   const openGate = async () => {
     const items = await rpc.reviewItems.list.query({ projectId, status: 'pending' });
     return items.find(({ kind, blocking }) => kind === 'decision' && blocking);
   };
+  return { rpc, projectId, runId, openGate };
+}
+
+test('the program leads a plan from step to step, waits at its gates and does again what is sent back', {
+  timeout: 180_000,
+}, async () => {
+  const steps: { step: string; prompt: string }[] = [];
+  const { rpc, projectId, runId, openGate } = await planAtWork((request) => {
+    const prompt = JSON.stringify(request.body.messages);
+    const step = stepOf(prompt);
+    if (step) steps.push({ step, prompt });
+    return step === 'adversarial-review' ? '## Blocking\n\nNone.\n\nREVIEW: CLEAN' : 'done';
+  });
+
   const answer = async (
     gate: string,
     decision: { outcome: 'approve' | 'revise' | 'reject'; resolution?: string },
@@ -51,4 +58,25 @@ test('the program leads a plan from step to step, waits at its gates and does ag
   expect(await openGate()).toBeUndefined();
   const { stepStates } = await rpc.runs.getPhaseState.query({ runId });
   expect(stepStates.filter(({ status }) => status === 'failed')).toEqual([]);
+});
+
+test('the supervisor judges a step that failed, and the next agent is told what to do differently', {
+  timeout: 180_000,
+}, async () => {
+  const guidance = 'Read garden/tea.md first: the idea is described there.';
+  const { rpc, projectId, runId, openGate } = await planAtWork((request) => {
+    const prompt = JSON.stringify(request.body.messages);
+    const isConsult = request.body.tools?.some(({ name }) => name === 'StructuredOutput');
+    if (isConsult && !answersToolCall(request) && prompt.includes('No idea in sight')) {
+      const input = { decision: 'retry', rationale: 'It looked in the wrong place.', guidance };
+      return [{ type: 'tool', name: 'StructuredOutput', input }];
+    }
+    if (stepOf(prompt) !== 'context' || prompt.includes(guidance)) return 'done';
+    return { error: { status: 400, type: 'invalid_request_error', message: 'No idea in sight' } };
+  });
+  await eventually(async () => (await openGate())?.source).toBe('gate:human-step:approve-idea');
+  const turns = await rpc.runs.listTurns.query({ runId });
+  expect(turns.map(({ stepId }) => stepId)).toEqual(['context', 'context', 'context']); // one of them by itself
+  const notes = await rpc.reviewItems.list.query({ projectId });
+  expect(notes.map(({ title }) => title)).toContain('Triage retry — Get context');
 });

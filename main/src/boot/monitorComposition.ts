@@ -7,13 +7,18 @@ import {
   resolveSystemicPauseItem,
 } from '../orchestrator/gates/systemicPauseGateWiring';
 import type { ActionOutcome, MonitorActions } from '../orchestrator/programmatic/monitor/chatActions';
+import type { MonitorContext } from '../orchestrator/programmatic/monitor/chatPrompts';
 import { createHistoryReader } from '../orchestrator/programmatic/monitor/historyReader';
 import {
   makeSdkStructuredQuery,
   makeSdkTextQuery,
 } from '../orchestrator/programmatic/monitor/monitorQueries';
+import { MonitorRegistry } from '../orchestrator/programmatic/monitor/monitorRegistry';
 import { createMonitorLookup } from '../orchestrator/programmatic/monitor/monitorRehydration';
-import { DefaultMonitorSession } from '../orchestrator/programmatic/monitor/monitorSession';
+import {
+  DefaultMonitorSession,
+  type MonitorSession,
+} from '../orchestrator/programmatic/monitor/monitorSession';
 import { resolveReviewItem } from '../orchestrator/resolveReviewItemHandler';
 import { ReviewItemRouter } from '../orchestrator/reviewItemRouter';
 import { setMonitorRehydrator } from '../orchestrator/rpc/routers/monitor';
@@ -34,10 +39,17 @@ import { selectRun } from '../orchestrator/workflowStore';
 import { askClaudeOnce, findClaudeExecutable } from '../services/panels/claude';
 import { errorMessage } from '../utils/errorMessage';
 
-/** Lets people talk to the supervisor of a run, and have it act. */
+/** Lets people talk to the supervisor of a run, also after a restart. */
 export function composeMonitors(services: AppServices): void {
-  const { databaseService, configManager, runExecutor, runControl, logger } = services;
-  if (!runExecutor || !runControl) return;
+  if (!services.runExecutor || !services.runControl) return;
+  setMonitorRehydrator(
+    createMonitorLookup(makeDatabaseLike(services.databaseService), createMonitorFactory(services)),
+  );
+}
+
+/** Finds or makes the supervisor of a run. What it acts with is looked up only then: the services may be younger. */
+export function createMonitorFactory(services: AppServices): (ctx: MonitorContext) => MonitorSession {
+  const { databaseService, configManager, logger } = services;
   const db = makeDatabaseLike(databaseService);
   const executable = () => findClaudeExecutable(configManager.getConfig().claudeExecutablePath);
   const shared = {
@@ -46,18 +58,16 @@ export function composeMonitors(services: AppServices): void {
     textQuery: makeSdkTextQuery(executable, askClaudeOnce),
     logger,
   };
-  setMonitorRehydrator(
-    createMonitorLookup(
-      db,
-      (ctx) =>
-        new DefaultMonitorSession({
-          ...shared,
-          ctx,
-          injectEvent: (event) => runExecutor.ensureProgInjectEvent(ctx.runId)(event),
-          actions: actionsOf(ctx.runId, { db, runExecutor, runControl, logger }),
-        }),
-    ),
-  );
+  return (ctx) =>
+    MonitorRegistry.getInstance().getOrCreate(ctx.runId, () => {
+      const { runExecutor, runControl } = services;
+      return new DefaultMonitorSession({
+        ...{ ...shared, ctx },
+        injectEvent: (event) => services.runExecutor?.ensureProgInjectEvent(ctx.runId)(event),
+        ...(runExecutor &&
+          runControl && { actions: actionsOf(ctx.runId, { db, runExecutor, runControl, logger }) }),
+      });
+    });
 }
 
 interface ActionDeps extends Pick<AppServices, 'logger'> {

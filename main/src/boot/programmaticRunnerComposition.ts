@@ -28,13 +28,15 @@ import { SprintLaneStore } from '../orchestrator/sprintLaneStore';
 import { ensureGitExcludeEntries } from '../services/git/gitExclude';
 import { isPackaged } from '../shell';
 import { runGitExit } from '../utils/commandRunner';
+import { createMonitorFactory } from './monitorComposition';
 import { monitorSinks } from './monitorSinkComposition';
 
 /** Leads the runs whose steps we start ourselves. The executor of all runs gets it. */
 export function composeProgrammaticRunner(
-  { databaseService, dispatchFacade, configManager, shell, logger }: AppServices,
+  services: AppServices,
   backlog: SeedItemReader,
 ): ProgrammaticRunner {
+  const { databaseService, dispatchFacade, configManager, shell, logger } = services;
   const db = makeDatabaseLike(databaseService);
   const lanes = SprintLaneStore.getInstance();
   const humanSteps = HumanStepManager.getInstance();
@@ -71,6 +73,7 @@ export function composeProgrammaticRunner(
     createLaneBuildSlots: (worktreePath) => createLaneBuildSlots(worktreePath, logger),
     createEnvironmentActions,
 
+    monitorFactory: createMonitorFactory(services),
     ...monitorSinks(db, lanes, logger),
     fileRunScopedFinding: fileCard,
     fileVerificationSkippedFinding: fileCard,

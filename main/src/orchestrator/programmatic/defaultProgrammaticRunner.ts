@@ -15,19 +15,13 @@ import type { FanOutDriver, ProgrammaticRunContext, ProgrammaticRunner, StepRepo
 import type { EnvironmentActions } from './environmentActions';
 import { readGateResolutionNote, readStepGrounding } from './groundingReaders';
 import { type LaneBuildSlots, laneBuildSlotsDisabled } from './laneBuildSlots';
+import type { MonitorContext } from './monitor/chatPrompts';
 import type { RunMonitor } from './monitorTypes';
 import { ProgrammaticRunHost, type ProgrammaticRunHostArgs } from './programmaticRunHost';
 import { createRunDirectives, type RunDirectives } from './runDirectives';
 import { programmaticDisallowedTools, SpawnStepRunner, type StepSpawner } from './spawnStepRunner';
 import { definitionMergesDecomposition } from './stepPrompt';
 import { WorkflowController } from './workflowController';
-
-export interface MonitorContext {
-  runId: string;
-  projectId: number;
-  workflowName: string;
-  worktreePath: string;
-}
 
 /** Of a run's host, what is the same for all runs. */
 type SharedHostArgs = Pick<
@@ -78,7 +72,7 @@ export interface DefaultProgrammaticRunnerDeps
   /** At each step: people change it while the run is under way. */
   resolvePermissionMode?: (runId: string) => PermissionMode;
   /** Builds the supervisor and makes it known, so that people can talk to it also after the walk. */
-  monitorFactory?: (ctx: MonitorContext, injectEvent: (event: object) => void) => RunMonitor;
+  monitorFactory?: (ctx: MonitorContext) => RunMonitor;
   fanOutDriverFactory?: (sprint: { runId: string; batchId: string; worktreePath: string }) => FanOutDriver;
   seedTasksProvider?: (batchId: string) => string | null;
   createLaneBuildSlots?: (worktreePath: string) => LaneBuildSlots;
@@ -205,7 +199,7 @@ export class DefaultProgrammaticRunner implements ProgrammaticRunner {
     return new ProgrammaticRunHost({
       ...hostArgsOf(deps, runId),
       ...{ runId, projectId, logger, injectEvent, laneBuildSlots },
-      monitor: deps.monitorFactory?.(monitorContext, injectEvent),
+      monitor: deps.monitorFactory?.(monitorContext),
       recordStepResult: deps.stepResultRecorder,
       setRetryGuidance: (stepId, text) => void retryGuidance.set(stepId, text),
       readGateResolutionNote: (stepId) => readGateResolutionNote(db, runId, stepId),

@@ -45,7 +45,7 @@ export function buildActionAnswerPrompt(
   ].join('\n\n');
 }
 
-function historyParts(history: HistorySnapshot): string[] {
+export function historyParts(history: HistorySnapshot): string[] {
   return [
     `Step timeline so far:\n${digestSteps(history.steps)}${laneSection(history)}`,
     `Recent conversation:\n${digestConversation(history.conversation)}`,

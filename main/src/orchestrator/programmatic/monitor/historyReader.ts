@@ -4,6 +4,7 @@ import { readRunDigest } from '../../runs/runDigestReader';
 import { selectRunUnifiedMessages } from '../../runs/runRawEventsListing';
 import { StepResultStore } from '../../runs/stepResultStore';
 import type { SprintLaneStore } from '../../sprintLaneStore';
+import { selectRun } from '../../workflowStore';
 import { type HistorySnapshot, MAX_DIGEST_TURNS } from './historyDigests';
 
 export interface HistoryReader {
@@ -26,7 +27,8 @@ export function createHistoryReader(
         ...(runDigest && { runDigest: readRunDigest(db, runId, logger) }),
       };
       try {
-        return { ...history, lanes: lanes.listLanes(runId) };
+        const batchId = selectRun(db, runId)?.batch_id;
+        return { ...history, lanes: batchId ? lanes.listLanes(batchId) : [] };
       } catch (error) {
         logger.warn('[Monitor] the lanes of the run could not be read', {
           runId,

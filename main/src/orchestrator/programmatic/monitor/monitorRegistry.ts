@@ -10,8 +10,11 @@ export class MonitorRegistry {
     return MonitorRegistry.instance;
   }
 
-  register(runId: string, session: MonitorSession): void {
+  /** A run never has two: they would talk at the same time. */
+  getOrCreate(runId: string, create: () => MonitorSession): MonitorSession {
+    const session = this.sessions.get(runId) ?? create();
     this.sessions.set(runId, session);
+    return session;
   }
 
   get(runId: string): MonitorSession | undefined {

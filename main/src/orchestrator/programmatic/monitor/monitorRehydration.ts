@@ -20,16 +20,12 @@ const revivable = statement<
 /** The supervisor of a run, made anew after a restart. Undefined for runs that have none. */
 export function createMonitorLookup(
   db: DatabaseLike,
-  create: (ctx: MonitorContext) => MonitorSession,
+  summon: (ctx: MonitorContext) => MonitorSession,
 ): (runId: string) => MonitorSession | undefined {
   return (runId) => {
-    const registry = MonitorRegistry.getInstance();
-    const known = registry.get(runId);
+    const known = MonitorRegistry.getInstance().get(runId);
     if (known) return known;
     const run = revivable(db).get(runId);
-    if (!run || !existsSync(run.worktreePath)) return undefined;
-    const session = create({ runId, ...run });
-    registry.register(runId, session); // so that a run never has two
-    return session;
+    return run && existsSync(run.worktreePath) ? summon({ runId, ...run }) : undefined;
   };
 }

@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { LoggerLike } from '../../../../../shared/types/seams';
+import type { WorkflowStep } from '../../../../../shared/types/workflows';
 import { errorMessage } from '../../../utils/errorMessage';
 import { buildAssistantTextEvent, buildLoginRequiredEvent, buildUserTextEvent } from '../../syntheticEvents';
+import type { RunMonitor, TriageAdvice } from '../monitorTypes';
 import {
   actuationFailureFallback,
   type ConverseAction,
@@ -16,6 +18,7 @@ import {
 import { buildActionAnswerPrompt, buildAnswerPrompt, type MonitorContext } from './chatPrompts';
 import type { HistoryReader } from './historyReader';
 import type { MonitorStructuredQuery, MonitorTextQuery } from './monitorQueries';
+import { buildTriagePrompt, MONITOR_TRIAGE_SCHEMA, parseTriageAdvice } from './triageConsults';
 
 export interface MonitorSessionDeps {
   ctx: MonitorContext;
@@ -31,8 +34,8 @@ export interface MonitorSessionDeps {
   logger?: LoggerLike;
 }
 
-/** The supervisor of a run, as the page talks to it. */
-export interface MonitorSession {
+/** The supervisor of a run, as the page and the run itself talk to it. */
+export interface MonitorSession extends RunMonitor {
   answer(question: string, signal?: AbortSignal): Promise<string>;
   converse(text: string, signal?: AbortSignal): Promise<string>;
   /** For the buttons of a proposal. It needs no agent to understand a "yes". */
@@ -67,7 +70,7 @@ export class DefaultMonitorSession implements MonitorSession {
   /** What waits for the person's agreement, until the next exchange. */
   private pending: Proposal | undefined;
 
-  constructor(protected readonly deps: MonitorSessionDeps) {}
+  constructor(private readonly deps: MonitorSessionDeps) {}
 
   async answer(question: string, signal?: AbortSignal): Promise<string> {
     const { ctx, history, textQuery } = this.deps;
@@ -90,11 +93,33 @@ export class DefaultMonitorSession implements MonitorSession {
     });
   }
 
+  // The run asks
+
+  async triage(step: WorkflowStep, error: string | undefined, signal?: AbortSignal): Promise<TriageAdvice> {
+    const { ctx, history, logger } = this.deps;
+    const about = { runId: ctx.runId, stepId: step.id };
+    try {
+      const prompt = buildTriagePrompt(ctx, step, error, history.read(ctx.runId));
+      const advice = parseTriageAdvice(await this.consult(prompt, MONITOR_TRIAGE_SCHEMA, signal));
+      const { decision, rationale } = advice;
+      logger?.info('[Monitor] triage verdict', { ...about, decision, rationale });
+      return advice;
+    } catch (failure) {
+      const context = { ...about, error: errorMessage(failure) };
+      logger?.warn('[Monitor] triage failed; escalating to human', context);
+      return { decision: 'escalate', rationale: 'monitor failed; escalating' };
+    }
+  }
+
+  private consult(prompt: string, schema: Record<string, unknown>, signal?: AbortSignal): Promise<unknown> {
+    return this.deps.structuredQuery({ prompt, schema, ...this.place(signal) });
+  }
+
   /**
    * Waits its turn. Whoever is told to stop meanwhile no longer waits: what they wait for may itself be waiting for
    * them.
    */
-  protected async inOrder<Result>(task: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
+  private async inOrder<Result>(task: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
     const before = this.sendChain;
     let finish = () => {};
     const finished = new Promise<void>((resolve) => (finish = resolve));
@@ -107,12 +132,12 @@ export class DefaultMonitorSession implements MonitorSession {
     }
   }
 
-  protected place(signal?: AbortSignal) {
+  private place(signal?: AbortSignal) {
     const { ctx, model } = this.deps;
     return { cwd: ctx.worktreePath, ...(model && { model }), ...(signal && { signal }) };
   }
 
-  protected say(text: string, more: object = {}): void {
+  private say(text: string, more: object = {}): void {
     this.tryInject({ ...buildAssistantTextEvent(text), ...more });
   }
 
@@ -130,12 +155,11 @@ export class DefaultMonitorSession implements MonitorSession {
   }
 
   private async answerOrAct(text: string, signal?: AbortSignal): Promise<ConverseOutput> {
-    const { ctx, history, structuredQuery, actions } = this.deps;
+    const { ctx, history, actions } = this.deps;
     if (!actions) return { reply: await this.answer(text, signal) };
     try {
       const prompt = buildActionAnswerPrompt(ctx, text, history.read(ctx.runId));
-      const question = { prompt, schema: MONITOR_CONVERSE_SCHEMA, ...this.place(signal) };
-      return parseConverseOutput(await structuredQuery(question));
+      return parseConverseOutput(await this.consult(prompt, MONITOR_CONVERSE_SCHEMA, signal));
     } catch (error) {
       return { reply: this.apologize('action-capable answer failed', error) };
     }
@@ -182,7 +206,7 @@ export class DefaultMonitorSession implements MonitorSession {
     return answerFailedReply(errorMessage(error));
   }
 
-  protected warn(what: string, error: unknown, more: object = {}): void {
+  private warn(what: string, error: unknown, more: object = {}): void {
     const context = { runId: this.deps.ctx.runId, ...more, error: errorMessage(error) };
     this.deps.logger?.warn(`[Monitor] ${what} (fail-soft)`, context);
   }
