@@ -6,9 +6,9 @@ import { stampSpawnMarker } from './spawnMarker';
 import { endOwnProcesses, endStrays, endStraysOf } from './strayProcesses';
 
 /** Runs a line in a shell of its own, as agents do, and answers the process that it names. */
-async function started(spawnKey: string, worktree: string, line: string): Promise<number> {
+async function started(spawnKey: string, worktree: string, line: string, detached = true): Promise<number> {
   const env = stampSpawnMarker(process.env, worktree, spawnKey);
-  const shell = spawn('sh', ['-c', line], { env, detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
+  const shell = spawn('sh', ['-c', line], { env, detached, stdio: ['ignore', 'pipe', 'ignore'] });
   const [printed] = await once(shell.stdout, 'data');
   const pid = Number(printed);
   onTestFinished(() => void (isRunning(pid) && process.kill(pid, 'SIGKILL')));
@@ -19,6 +19,7 @@ test('what an agent has left in the background ends, but no daemon and nothing t
   const background = 'sleep 60 & echo $!';
   const processes = {
     left: await started('chat', '/one', background),
+    leftInOurSession: await started('chat', '/one', background, false),
     stubborn: await started('chat', '/one', `trap '' TERM; ${background}`),
     daemon: await started('chat', '/one', 'setsid sleep 60 & echo $!'),
     attended: await started('chat', '/one', `${background}; wait`),

@@ -67,8 +67,11 @@ function groupProcesses(rows: readonly PsGroupRow[]): ProcessGroups {
   const descendants = collectProcessTree([process.pid], rows);
   // Sessions go by the number of whoever began them. macOS tells that only of groups.
   const beganBy = ({ session, pgid }: PsGroupRow) => Number(session) || pgid;
+  const own = rows.find(({ pid }) => pid === process.pid);
+  // Whoever began our own session is the user's terminal or desktop, and no daemon.
+  const isDaemon = (row: PsGroupRow) => living.has(beganBy(row)) && !(own && beganBy(row) === beganBy(own));
   return {
     family: rows.filter(({ pid }) => descendants.has(pid) && pid !== process.pid),
-    strays: rows.filter((row) => !descendants.has(row.pid) && !living.has(beganBy(row))),
+    strays: rows.filter((row) => !descendants.has(row.pid) && !isDaemon(row)),
   };
 }
