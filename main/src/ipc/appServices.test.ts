@@ -110,6 +110,7 @@ test("each provider's models come from its own list", async () => {
     setQuestionRouterProvider: seam,
     abortInFlightTurn: seam,
     detectChatGptAccount: seam,
+    readRateLimits: seam,
     getCodexModelCatalog: async () => catalog,
   };
   const logger = recordingLogger();
