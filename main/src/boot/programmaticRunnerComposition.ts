@@ -14,7 +14,7 @@ import type { ProgrammaticRunner, VerificationPosture } from '../orchestrator/pr
 import { createLaneProbes } from '../orchestrator/programmatic/commitIntegrity';
 import { DefaultProgrammaticRunner } from '../orchestrator/programmatic/defaultProgrammaticRunner';
 import { createEnvironmentActions } from '../orchestrator/programmatic/environmentActions';
-import { readVerificationRunStamp } from '../orchestrator/programmatic/groundingReaders';
+import { readLaneTask, readVerificationRunStamp } from '../orchestrator/programmatic/groundingReaders';
 import type { RunCard } from '../orchestrator/programmatic/hostCards';
 import { LaneBuildSlots, verifyLaneBuildSlotsIgnored } from '../orchestrator/programmatic/laneBuildSlots';
 import { fileRunCard } from '../orchestrator/programmatic/runFindings';
@@ -74,6 +74,7 @@ export function composeProgrammaticRunner(
     createEnvironmentActions,
 
     monitorFactory: createMonitorFactory(services),
+    readLaneTask: (_runId, taskId) => readLaneTask(db, taskId),
     ...monitorSinks(db, lanes, logger),
     fileRunScopedFinding: fileCard,
     fileVerificationSkippedFinding: fileCard,

@@ -17,6 +17,7 @@ import { statement } from '../../database/statement';
 import { selectFindingForSeed } from '../inbox/findings';
 import { parseSeedIds, renderSelectedFindings } from '../runs/seedBlocks';
 import { composeDesignSurfaces } from './designSurfaces';
+import type { LaneTaskFacts } from './monitorTypes';
 import type { StepPromptInput } from './stepPrompt';
 
 /** Of one step; `taskId` in a lane. */
@@ -59,6 +60,14 @@ function renderFindingsOf(db: DatabaseLike, seedFindingIds: string | null | unde
 }
 
 const refOfTask = statement<[taskId: string], { ref: string | null }>('SELECT ref FROM tasks WHERE id = ?');
+
+const factsOfTask = statement<[taskId: string], LaneTaskFacts>(`
+  SELECT COALESCE(NULLIF(ref, ''), id) AS taskRef, title AS taskTitle, COALESCE(body, '') AS taskBody FROM tasks WHERE id = ?`);
+
+/** For the supervisor, who judges a lane by what it was to do. */
+export function readLaneTask(db: DatabaseLike, taskId: string): LaneTaskFacts | undefined {
+  return factsOfTask(db).get(taskId);
+}
 
 /** Of a launch, once it is approved. */
 export function readProjectBriefMarkdown(db: DatabaseLike, runId: string): string | undefined {

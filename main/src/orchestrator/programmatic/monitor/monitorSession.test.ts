@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { recordingLogger } from '../../../../../test/builders';
+import type { LaneTriageRequest } from '../monitorTypes';
 import { ACTION_KINDS, type MonitorActions, parseConverseOutput, runAction } from './chatActions';
 import { buildActionAnswerPrompt } from './chatPrompts';
 import { digestConversation, digestLane, digestRunSection, digestSteps } from './historyDigests';
@@ -98,6 +99,62 @@ test('a retry runs at once, and two people who ask at the same time are served i
     'two',
     'I could not produce an answer for that.',
   ]);
+});
+
+const lane: LaneTriageRequest = {
+  ...{ taskRef: 'TASK-1', taskTitle: '', taskBody: '', itemId: 'tsk_1', innerStepIds: ['implement'] },
+  ...{ stepId: 'implement', failureKind: 'inner-step', attempt: 3, errorExcerpt: 'no tea' },
+};
+
+test('what is said of a lane stands together, and who asks meanwhile is answered next', async () => {
+  const verdict = { verdict: 'retry', reason: 'Close.', guidance: 'Boil the water first.' };
+  const { session, turns } = supervisor([verdict, { reply: 'Fine.' }], { actions: {} });
+  const [decision] = await Promise.all([session.triageLane(lane), session.converse('How is it?')]);
+  expect(decision).toEqual({ ...verdict, targetStepId: 'implement' });
+  expect(turns).toEqual([
+    '⚠ **TASK-1** failed at `implement` (inner-step, attempt 3). Triaging the lane…',
+    '▶ **TASK-1**: rescue — re-drive the lane from `implement`. Close.\n\nGuidance: Boil the water first.',
+    'How is it?',
+    'Fine.',
+  ]);
+});
+
+test('a rewind that waits for a lane does not wait for the question about it', async () => {
+  const walk = new AbortController();
+  let triage: Promise<unknown> | undefined;
+  const rewind = { reply: 'Sure.', action: { kind: 'rewind_to_step', stepId: 'plan' } };
+  const { session, turns } = supervisor([rewind, { reply: 'Yes.', action: { kind: 'confirm' } }], {
+    actions: {
+      async rewindToStep() {
+        triage = session.triageLane(lane, walk.signal);
+        walk.abort();
+        expect(await triage).toMatchObject({ verdict: 'give_up' });
+        return { ok: true, message: 'Back at the plan.' };
+      },
+    },
+  });
+  await session.converse('Back to the plan');
+  await session.converse('yes');
+  expect(turns.slice(-2)).toEqual(['Yes.', '▶ Back at the plan.']);
+});
+
+test.each([
+  [
+    "You've hit your session limit · resets 3am",
+    { systemicError: "You've hit your session limit · resets 3am" },
+  ],
+  ['no such model', {}],
+])('a supervisor that fails (%s) fails nobody else', async (failure, more) => {
+  const { session, turns } = supervisor([], { structuredQuery: () => Promise.reject(new Error(failure)) });
+  expect(await session.triageLane(lane)).toEqual({ verdict: 'give_up', reason: expect.any(String), ...more });
+  const isSystemic = 'systemicError' in more;
+  expect(turns[1]!.includes('environment-level')).toBe(isSystemic);
+  expect(turns[1]!.includes('letting the lane fail')).toBe(!isSystemic);
+  const step = { id: 'plan', name: 'Plan', agent: 'context', mcps: [], retries: 0 };
+  expect(await session.triage(step, 'no tea')).toEqual({
+    decision: 'escalate',
+    rationale: 'monitor failed; escalating',
+  });
 });
 
 test.each([

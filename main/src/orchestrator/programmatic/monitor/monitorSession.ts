@@ -3,7 +3,7 @@ import type { LoggerLike } from '../../../../../shared/types/seams';
 import type { WorkflowStep } from '../../../../../shared/types/workflows';
 import { errorMessage } from '../../../utils/errorMessage';
 import { buildAssistantTextEvent, buildLoginRequiredEvent, buildUserTextEvent } from '../../syntheticEvents';
-import type { RunMonitor, TriageAdvice } from '../monitorTypes';
+import type { LaneTriageDecision, LaneTriageRequest, RunMonitor, TriageAdvice } from '../monitorTypes';
 import {
   actuationFailureFallback,
   type ConverseAction,
@@ -17,6 +17,15 @@ import {
 } from './chatActions';
 import { buildActionAnswerPrompt, buildAnswerPrompt, type MonitorContext } from './chatPrompts';
 import type { HistoryReader } from './historyReader';
+import {
+  buildLaneTriagePrompt,
+  laneDecisionSummary,
+  laneFailureAnnouncement,
+  laneGiveUp,
+  laneUnjudged,
+  MONITOR_LANE_TRIAGE_SCHEMA,
+  parseLaneTriage,
+} from './laneConsults';
 import type { MonitorStructuredQuery, MonitorTextQuery } from './monitorQueries';
 import { buildTriagePrompt, MONITOR_TRIAGE_SCHEMA, parseTriageAdvice } from './triageConsults';
 
@@ -108,6 +117,31 @@ export class DefaultMonitorSession implements MonitorSession {
       const context = { ...about, error: errorMessage(failure) };
       logger?.warn('[Monitor] triage failed; escalating to human', context);
       return { decision: 'escalate', rationale: 'monitor failed; escalating' };
+    }
+  }
+
+  /** In turn with people's questions, so that what is said of the lane stands together. */
+  async triageLane(request: LaneTriageRequest, signal?: AbortSignal): Promise<LaneTriageDecision> {
+    try {
+      return await this.inOrder(async () => {
+        this.say(laneFailureAnnouncement(request));
+        const decision = await this.judgeLane(request, signal);
+        if (!signal?.aborted) this.say(laneDecisionSummary(request, decision));
+        return decision;
+      }, signal);
+    } catch (error) {
+      return laneGiveUp(errorMessage(error));
+    }
+  }
+
+  private async judgeLane(request: LaneTriageRequest, signal?: AbortSignal): Promise<LaneTriageDecision> {
+    const { ctx, history } = this.deps;
+    try {
+      const prompt = buildLaneTriagePrompt(ctx, history.read(ctx.runId), request);
+      return parseLaneTriage(await this.consult(prompt, MONITOR_LANE_TRIAGE_SCHEMA, signal), request);
+    } catch (error) {
+      this.warn('lane triage failed', error, { itemId: request.itemId });
+      return laneUnjudged(errorMessage(error));
     }
   }
 
@@ -221,7 +255,7 @@ async function untilAborted(work: Promise<unknown>, signal?: AbortSignal): Promi
     signal.addEventListener('abort', stop);
   });
   try {
-    await Promise.race([work, aborted]);
+    await Promise.race([aborted, work]); // in this order: who is told to stop does not begin
   } finally {
     signal.removeEventListener('abort', stop);
   }
