@@ -1,0 +1,49 @@
+import { isRecord } from '../../../shared/utils/isRecord';
+import { parsedJson } from '../../../shared/utils/parsedJson';
+import { Markdown } from '../components/documents/Markdown';
+import { Quiet } from '../components/states/Quiet';
+import type { RunDocument } from './documentsData';
+import { IdeaTexts } from './kinds/IdeaTexts';
+import { Plan } from './kinds/Plan';
+import { PrototypePage } from './kinds/PrototypePage';
+
+interface DocumentContentProps {
+  document: RunDocument;
+  projectId: number;
+}
+
+/** A document as people read it. */
+export function DocumentContent({ document, projectId }: DocumentContentProps) {
+  const { runId, atype, name, artifacts } = document;
+  switch (atype) {
+    case 'idea-spec':
+    case 'idea-summary':
+    case 'arch-design':
+      return <IdeaTexts runId={runId} projectId={projectId} kind={atype} />;
+    case 'decomposed-stories':
+      return <Plan runId={runId} projectId={projectId} />;
+    case 'ui-prototype':
+    case 'interactive-prototype':
+      return <PrototypePage runId={runId} atype={atype} version={artifacts[0]?.payloadJson ?? ''} />;
+    default: {
+      const text = textOf(artifacts[0]?.payloadJson);
+      if (!text) return <Quiet title="Nothing stands in it yet" />;
+      return (
+        <div className="paperwork" tabIndex={0}>
+          <article className="doc">
+            <h2 className="doc-title">{name}</h2>
+            <Markdown text={text} />
+          </article>
+        </div>
+      );
+    }
+  }
+}
+
+/** What an agent has written into it, or where it leads. */
+function textOf(payloadJson: string | null | undefined): string {
+  const payload = parsedJson(payloadJson);
+  if (!isRecord(payload)) return '';
+  if (typeof payload.markdown === 'string') return payload.markdown;
+  return typeof payload.url === 'string' ? `<${payload.url}>` : '';
+}

@@ -1,0 +1,47 @@
+import type { BacklogTaskItem } from '../../../../shared/types/backlog';
+import {
+  extractArchDesignSection,
+  replaceArchDesignSection,
+} from '../../../../shared/utils/markdownSections';
+import { Markdown } from '../../components/documents/Markdown';
+import { Placeholder } from '../../components/states/Placeholder';
+import { Quiet } from '../../components/states/Quiet';
+import { useRunIdeas } from '../documentsData';
+
+type Kind = 'idea-spec' | 'idea-summary' | 'arch-design';
+
+interface IdeaTextsProps {
+  runId: string;
+  projectId: number;
+  kind: Kind;
+}
+
+/** What is drawn from the ideas themselves, so it is always as they stand now. */
+export function IdeaTexts({ runId, projectId, kind }: IdeaTextsProps) {
+  const query = useRunIdeas(runId, projectId);
+  if (!query.data) return <Placeholder what="The document" query={query} />;
+  const texts = query.data.flatMap((idea) => {
+    const text = TEXTS[kind](idea);
+    return text ? { idea, text } : [];
+  });
+  if (texts.length === 0) return <Quiet title="Nothing stands in it yet" />;
+  return (
+    <div className="paperwork" tabIndex={0}>
+      {texts.map(({ idea, text }) => (
+        <article key={idea.id} className="doc">
+          <h2 className="doc-title">{idea.title}</h2>
+          <Markdown text={text} />
+        </article>
+      ))}
+    </div>
+  );
+}
+
+const TEXTS: Record<Kind, (idea: BacklogTaskItem) => string | null> = {
+  'idea-spec': ({ body, summary }) => (body ? withoutArchitecture(body) : summary),
+  'idea-summary': ({ summary, body }) => summary ?? body,
+  'arch-design': ({ body }) => extractArchDesignSection(body),
+};
+
+const withoutArchitecture = (body: string): string =>
+  extractArchDesignSection(body) === null ? body : replaceArchDesignSection(body, '');
