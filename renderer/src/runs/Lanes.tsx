@@ -1,18 +1,15 @@
 import { useState } from 'react';
 import type { RunTurn } from '../../../main/src/orchestrator/runs/runTurns';
-import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import type { Session } from '../../../shared/types/session';
 import type { SprintLane } from '../../../shared/types/sprintBatch';
 import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
 import type { FanOutInnerStep } from '../../../shared/types/workflows';
-import { keyInWords } from '../agents/groups';
-import { Line } from '../components/basics/Line';
 import { Lane, LaneHeads } from '../components/board/Lane';
 import { Placeholder } from '../components/states/Placeholder';
 import { Quiet } from '../components/states/Quiet';
 import { counted } from '../components/words';
-import { aboutLane, laneState } from './laneInWords';
-import { RunConversation } from './RunConversation';
+import { aboutLane, laneState, nameOfStep } from './laneInWords';
+import { OpenLane } from './OpenLane';
 import { useLanes, useTurns } from './runsData';
 import { Took } from './Took';
 
@@ -74,63 +71,9 @@ export function Lanes({ run, chain, session }: LanesProps) {
   );
 }
 
-const nameOfStep = ({ id, name }: FanOutInnerStep): string => name ?? keyInWords(id);
-
 function LaneTime({ lane, turns }: { lane: SprintLane; turns: readonly RunTurn[] }) {
   const [first, last] = [turns[0], turns.at(-1)];
   if (!first || !last) return null;
   const end = lane.status === 'running' ? undefined : (last.endedAt ?? last.startedAt);
   return <Took from={first.startedAt} to={end} />;
 }
-
-interface OpenLaneProps extends LanesProps {
-  lane: SprintLane;
-  turns: readonly RunTurn[];
-}
-
-function OpenLane({ run, lane, chain, turns, session }: OpenLaneProps) {
-  const name = (stepId: string) => {
-    const step = chain.find(({ id }) => id === stepId);
-    return step ? nameOfStep(step) : keyInWords(stepId);
-  };
-  return (
-    <section className="open-lane" aria-label={lane.title ?? undefined}>
-      <h3 className="title">{lane.title}</h3>
-      {turns.map((turn, index) => {
-        const isAtWork = !turn.endedAt && lane.status === 'running' && index === turns.length - 1;
-        const wasSentBack = isSentBack(turns, index, chain);
-        return (
-          <Line
-            key={turn.startedAt + turn.stepId}
-            mark={isAtWork ? 'run' : wasSentBack ? 'fail' : 'done'}
-            isCalm
-            isCurrent={isAtWork}
-            meta={<LaneTime lane={isAtWork ? lane : { ...lane, status: 'integrated' }} turns={[turn]} />}
-          >
-            <b>{name(turn.stepId)}</b> {AGENT_PROVIDER_LABELS[turn.provider]}
-            {turn.text && `: ${firstWords(turn.text)}`}
-          </Line>
-        );
-      })}
-      <RunConversation
-        runId={run.id}
-        taskId={lane.taskId}
-        session={session}
-        isWorking={lane.status === 'running'}
-      />
-    </section>
-  );
-}
-
-/** The next turn began at an earlier step. */
-function isSentBack(turns: readonly RunTurn[], index: number, chain: readonly FanOutInnerStep[]): boolean {
-  const [turn, next] = [turns[index], turns[index + 1]];
-  const place = (one: RunTurn | undefined) => chain.findIndex(({ id }) => id === one?.stepId);
-  return next !== undefined && place(next) < place(turn);
-}
-
-const firstWords = (text: string): string =>
-  text
-    .replace(/^[#>*\s-]+/, '')
-    .split('\n')[0]
-    ?.slice(0, 200) ?? '';

@@ -38,7 +38,7 @@ export function StepPane({ run, step, state, session, gate, onRewind }: StepPane
     <div className="step-pane">
       <header className="row-x">
         <h2 className="title">{step.name}</h2>
-        <span className="dim">{models.find(({ stepId }) => stepId === step.id)?.label}</span>
+        <span className="dim">{!step.fanOut && models.find(({ stepId }) => stepId === step.id)?.label}</span>
         <span className="grow" />
         {isLed && isOver && run.status !== 'canceled' && (
           <Button look="bare" isSmall icon={RotateCcw} onClick={onRewind}>

@@ -1,14 +1,15 @@
 import { useMemo } from 'react';
 import type { Session } from '../../../shared/types/session';
-import { keyInWords } from '../agents/groups';
+import { parseTimestamp } from '../../../shared/utils/timestamps';
 import { nameOf } from '../workflows/names';
 import { useWorkflows } from '../workflows/workflowsData';
 import { isRunAtWork } from './runInWords';
 import { useRuns } from './runsData';
 
-interface SessionRun {
-  /** "Planner · Context" */
-  doing: string;
+export interface SessionRun {
+  runId: string;
+  /** "Planner" */
+  flow: string | undefined;
   startedAt: string | null;
   state: 'atWork' | 'paused';
 }
@@ -24,10 +25,9 @@ export function useSessionRuns(projectId: number): ReadonlyMap<string, SessionRu
           const isPaused = run.status === 'paused' || run.status === 'stuck';
           if (!run.session_id || !(isPaused || isRunAtWork(run))) return [];
           const workflow = workflows?.find(({ id }) => id === run.workflow_id);
-          const step = isPaused ? 'paused' : run.current_step_id && keyInWords(run.current_step_id);
-          const doing = [workflow && nameOf(workflow), step].filter(Boolean).join(' · ');
-          const state = isPaused ? 'paused' : 'atWork';
-          return [[run.session_id, { doing, startedAt: run.started_at, state }]];
+          const { id: runId, started_at: startedAt } = run;
+          const flow = workflow && nameOf(workflow);
+          return [[run.session_id, { runId, flow, startedAt, state: isPaused ? 'paused' : 'atWork' }]];
         }),
       ),
     [runs, workflows],
@@ -37,5 +37,9 @@ export function useSessionRuns(projectId: number): ReadonlyMap<string, SessionRu
 /** A session's own status tells only of its chats. */
 export const withRun = (session: Session, run: SessionRun | undefined): Session =>
   run?.state === 'atWork' && session.status !== 'running' && session.status !== 'waiting'
-    ? { ...session, status: 'running', ...(run.startedAt && { runStartedAt: run.startedAt }) }
+    ? {
+        ...session,
+        status: 'running',
+        ...(run.startedAt && { runStartedAt: parseTimestamp(run.startedAt).toISOString() }),
+      }
     : session;

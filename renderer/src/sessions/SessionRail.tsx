@@ -15,6 +15,7 @@ import { goTo, usePlace } from '../frame/journey';
 import { useCalm } from '../frame/useCalm';
 import { RightClickMenu } from '../overlays/ActionMenu';
 import { useCurrentProject } from '../projects/projects';
+import { RunDoing } from '../runs/RunDoing';
 import { useSessionRuns, withRun } from '../runs/useSessionRuns';
 import { useActivity } from './activity';
 import { askingSessions } from './findSessions';
@@ -96,14 +97,13 @@ function SessionItem({ session: placed }: { session: Session }) {
       lastOutputAt={activity?.lastOutputAt}
       title={name}
       about={
-        isBusy(session)
-          ? (run?.doing ??
-            [agent, retry ? standstillInShort(retry) : activity?.doing].filter(Boolean).join(' · '))
-          : isPaused
-            ? run?.doing
-            : isCutOff(session)
-              ? `${agent} · was cut off`
-              : undefined
+        run ? (
+          <RunDoing run={run} />
+        ) : isBusy(session) ? (
+          [agent, retry ? standstillInShort(retry) : activity?.doing].filter(Boolean).join(' · ')
+        ) : isCutOff(session) ? (
+          `${agent} · was cut off`
+        ) : undefined
       }
       meta={
         hasNews ? (

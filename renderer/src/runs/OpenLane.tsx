@@ -1,0 +1,135 @@
+import { useQuery } from '@tanstack/react-query';
+import { useState } from 'react';
+import type { RunTurn } from '../../../main/src/orchestrator/runs/runTurns';
+import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
+import type { Session } from '../../../shared/types/session';
+import type { SprintLane } from '../../../shared/types/sprintBatch';
+import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
+import type { FanOutInnerStep } from '../../../shared/types/workflows';
+import { keyInWords } from '../agents/groups';
+import { Counts } from '../components/basics/Counts';
+import { Line } from '../components/basics/Line';
+import { Segments } from '../components/basics/Segments';
+import { Markdown } from '../components/documents/Markdown';
+import { mainProcess, queries } from '../data/mainProcess';
+import { showChange } from '../review/diff/openChanges';
+import { acceptanceOf, laneTurns, nameOfStep } from './laneInWords';
+import { RunConversation } from './RunConversation';
+import { Took } from './Took';
+
+interface OpenLaneProps {
+  run: WorkflowRunRow;
+  lane: SprintLane;
+  chain: readonly FanOutInnerStep[];
+  turns: readonly RunTurn[];
+  session?: Session;
+}
+
+const VIEWS = [
+  { id: 'course', label: 'Course' },
+  { id: 'talk', label: 'Conversation' },
+] as const;
+
+/** All there is to one task of a sprint: how it went so far, what has changed, and when it is done. */
+export function OpenLane({ run, lane, chain, turns, session }: OpenLaneProps) {
+  const [view, setView] = useState<'course' | 'talk'>('course');
+  return (
+    <section className="open-lane" aria-label={lane.title ?? undefined}>
+      <header className="row-x">
+        <h3 className="title cut">{lane.title}</h3>
+        <span className="grow" />
+        <Segments label="What of this task" options={VIEWS} value={view} onChange={setView} />
+      </header>
+      {view === 'talk' ? (
+        <RunConversation
+          runId={run.id}
+          taskId={lane.taskId}
+          session={session}
+          isWorking={lane.status === 'running'}
+        />
+      ) : (
+        <div className="course" tabIndex={0}>
+          <Course lane={lane} chain={chain} turns={turns} />
+          <Changes run={run} lane={lane} session={session} turnCount={turns.length} />
+          <DoneWhen taskId={lane.taskId} />
+        </div>
+      )}
+    </section>
+  );
+}
+
+function Course({ lane, chain, turns }: Pick<OpenLaneProps, 'lane' | 'chain' | 'turns'>) {
+  if (turns.length === 0) return <p className="dim">Nobody has begun with it yet.</p>;
+  const name = (stepId: string) => {
+    const step = chain.find(({ id }) => id === stepId);
+    return step ? nameOfStep(step) : keyInWords(stepId);
+  };
+  return laneTurns(turns, lane.status, chain).map(({ turn, state, saying }) => (
+    <Line
+      key={turn.startedAt + turn.stepId}
+      mark={state === 'atWork' ? 'run' : state === 'sentBack' ? 'fail' : 'done'}
+      label={state === 'sentBack' ? 'Sent back' : undefined}
+      isCalm
+      isCurrent={state === 'atWork'}
+      meta={
+        <Took from={turn.startedAt} to={state === 'atWork' ? undefined : (turn.endedAt ?? turn.startedAt)} />
+      }
+    >
+      {name(turn.stepId)}
+      {state === 'sentBack'
+        ? ' sent it back: '
+        : `, ${AGENT_PROVIDER_LABELS[turn.provider]}${saying && ': '}`}
+      {saying}
+    </Line>
+  ));
+}
+
+interface ChangesProps extends Pick<OpenLaneProps, 'run' | 'lane' | 'session'> {
+  turnCount: number;
+}
+
+/** What the commits that name the task have changed. */
+function Changes({ run: { id: runId }, lane: { taskId, status }, session, turnCount }: ChangesProps) {
+  const { data: diff } = useQuery({
+    queryKey: ['laneDiff', runId, taskId, status, turnCount],
+    queryFn: () => mainProcess.runs.diff.query({ runId, taskId }),
+    placeholderData: (before) => before,
+  });
+  if (!diff || diff.changedFiles.length === 0) return null;
+  const { additions, deletions } = diff.stats;
+  return (
+    <section>
+      <h4 className="h4">
+        Changes{' '}
+        <span className="grow">
+          <Counts added={additions} removed={deletions} />
+        </span>
+      </h4>
+      {diff.changedFiles.map((path) => (
+        <button
+          key={path}
+          type="button"
+          className="line-link"
+          onClick={() => session && showChange(session.id, path)}
+        >
+          <Line>{path}</Line>
+        </button>
+      ))}
+    </section>
+  );
+}
+
+/** In the words of the task. Nothing tells which of them hold already. */
+function DoneWhen({ taskId }: { taskId: string }) {
+  const { data: task } = useQuery(queries.tasks.get.queryOptions({ taskId }));
+  const criteria = acceptanceOf(task?.body);
+  if (!criteria) return null;
+  return (
+    <section>
+      <h4 className="h4">Done when</h4>
+      <div className="doc">
+        <Markdown text={criteria} />
+      </div>
+    </section>
+  );
+}

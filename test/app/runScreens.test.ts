@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest';
+import { eventually } from '../builders';
+import { answersToolCall } from '../model/scriptedModel';
+import { agentAtWork } from './agentAtWork';
+import { axeFaults } from './axeFaults';
+
+const stepOf = (text: string) => /\(id: `([\w-]+)`\)/.exec(text)?.[1];
+
+test('a person plans an idea with the keyboard: starts the run, allows, approves, pauses and cancels', {
+  timeout: 240_000,
+}, async () => {
+  const { page, rpc, projectId } = await agentAtWork((request) => {
+    const step = stepOf(JSON.stringify(request.body.messages));
+    if (step === 'expand-spec') return { delayMs: 120_000 };
+    const look = { type: 'tool', name: 'Bash', input: { command: 'touch seen.txt' } } as const;
+    return answersToolCall(request) ? 'Tickets live in the browser.' : [look];
+  });
+  const { keyboard } = page;
+  const patience = { timeout: 60_000 }; // the machine may be busy
+  await rpc.tasks.create.mutate({ projectId, entityType: 'idea', title: 'Offline tickets' });
+  const statusOfRun = async () => (await rpc.runs.list.query({ projectId }))[0]?.status;
+
+  await keyboard.press('Control+k');
+  await keyboard.type('start a workflow');
+  await keyboard.press('Enter');
+  await page.getByRole('checkbox', { name: /Offline tickets/, checked: true }).waitFor();
+  expect(await axeFaults(page)).toEqual([]);
+  await keyboard.press('Enter');
+  await page.getByRole('heading', { name: 'Offline tickets' }).waitFor(patience);
+  const ask = page.locator('.ask-card.live');
+  await ask.getByText('touch seen.txt').waitFor(patience);
+  expect(await axeFaults(page)).toEqual([]);
+  await eventually(async () => {
+    await keyboard.press('Alt+1'); // which counts once the answers could be read
+    return ask.count();
+  }).toBe(0);
+
+  const gate = page.getByRole('region', { name: 'Approve idea' });
+  await gate.waitFor(patience);
+  await page.locator('.gate-text').getByText('Tickets live in the browser.').waitFor();
+  expect(await axeFaults(page)).toEqual([]);
+  await eventually(async () => {
+    await keyboard.press('Alt+1');
+    return gate.count();
+  }).toBe(0);
+  await page.getByRole('button', { name: /^At work Expand spec/ }).waitFor(patience);
+  await page.getByRole('button', { name: /^Done Get context/ }).click();
+  await page.getByText('Tickets live in the browser.').waitFor();
+
+  const command = async (name: string) => {
+    await keyboard.press('Control+k');
+    await keyboard.type(name);
+    await page.getByRole('option', { name }).first().waitFor();
+    await keyboard.press('Enter');
+  };
+  await command('Pause');
+  await eventually(statusOfRun).toBe('paused');
+  await page.getByRole('button', { name: /Planner · paused/ }).waitFor();
+  await command('Go on');
+  await eventually(statusOfRun).toBe('running');
+
+  await keyboard.press('Control+l');
+  await page.getByRole('button', { name: 'Start a sprint' }).waitFor();
+  await command('Start a workflow');
+  await page.getByText('is with “Offline tickets”').waitFor(); // one run at a time works on an idea
+  await page.getByRole('button', { name: 'Open it' }).click();
+  await command('Cancel');
+  await page.getByRole('button', { name: 'Cancel the run' }).click();
+  await eventually(statusOfRun).toBe('canceled');
+
+  await page.getByRole('button', { name: 'Runs', exact: true }).click();
+  await page.getByRole('button', { name: /Offline tickets Planner Canceled/ }).waitFor();
+  expect(await axeFaults(page)).toEqual([]);
+});
