@@ -1,14 +1,17 @@
-/** What a warm process of Claude saves, how many of them rest, and what a long stream leaves behind. */
+/** What a warm process of Claude saves, how many of them rest, what a long stream leaves behind, and how soon it ends. */
 import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseService } from '../main/src/database/database';
+import { cancelRunHandler } from '../main/src/orchestrator/runControl/cancelRunHandler';
+import { RunQueueRegistry } from '../main/src/orchestrator/runQueueRegistry';
+import { transitionToCanceled } from '../main/src/orchestrator/runs/transitions';
 import type { ConfigManager } from '../main/src/services/configManager';
 import { ClaudeCodeManager } from '../main/src/services/panels/claude/claudeCodeManager';
 import type { SdkQuery } from '../main/src/services/panels/claude/sdkQuery';
 import { installedClaude, startModel } from './tools/claude';
-import { median, report } from './tools/measure';
+import { median, report, time } from './tools/measure';
 
 const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
 execFileSync('git', ['init', '--quiet', folder]);
@@ -21,6 +24,7 @@ db.prepare(`INSERT INTO workflows (id, name) VALUES ('bench', 'bench')`).run();
 try {
   await measureTurns();
   await measureStream();
+  await measureCancel();
 } finally {
   service.close();
   model.stop();
@@ -87,6 +91,55 @@ async function measureStream(): Promise<void> {
   };
   report('rows stored of eight turns, against the two of each', rows, 16, 1, '');
   await manager.killAllProcesses();
+}
+
+/** A run that is canceled in the middle of a turn. */
+async function measureCancel(): Promise<void> {
+  const thinking = await startModel(folder, async function* () {
+    yield 'Let me think.';
+    await new Promise(() => {});
+  });
+  const manager = lane(() => {});
+  manager.getSystemEnvironment = async () => thinking.env;
+  let ended = 0;
+  const runQueues = new RunQueueRegistry();
+  const deps = {
+    ...{ db, runQueues },
+    async stopLiveRun(runId: string) {
+      await manager.killProcess(runId); // with whatever it has started
+      ended = performance.now();
+    },
+    clearPendingApprovalsForRun: () => {},
+    clearPendingQuestionsForRun: () => {},
+  };
+  const reached: number[] = [];
+  const written: number[] = [];
+  const bare: number[] = [];
+  for (let round = 0; round < 10; round++) {
+    const runId = addRun(`canceled ${round}`);
+    const speaking = new Promise<void>((begun) => {
+      manager.on('output', ({ panelId, data }) => {
+        if (panelId === runId && (data as { type?: string }).type === 'stream_event') begun();
+      });
+    });
+    const other = addRun(`bare ${round}`);
+    void runQueues.getOrCreate(runId).add(() => turn(manager, runId));
+    await speaking;
+    bare.push(time(() => transitionToCanceled(db, { runId: other }))); // after the same wait as the real one
+    const { signal } = manager.sdkRuns.get(runId)!.abortController;
+    const asked = performance.now();
+    signal.addEventListener('abort', () => reached.push(performance.now() - asked));
+    await cancelRunHandler(runId, deps);
+    written.push(performance.now() - ended);
+  }
+  thinking.stop();
+  report('from a cancel to the signal for the agent, against what is allowed', median(reached), 100, 1);
+  report(
+    'from the end of all its processes to "canceled", against the bare write',
+    median(written),
+    median(bare),
+    20,
+  );
 }
 
 function lane(onLog: (line: string) => void, query?: SdkQuery): ClaudeCodeManager {

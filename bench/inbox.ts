@@ -6,11 +6,12 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { DatabaseService } from '../main/src/database/database';
 import { buildApprovalCreatedEvent } from '../main/src/orchestrator/approvalListing';
 import { type ApprovalRequest, ApprovalRouter } from '../main/src/orchestrator/approvalRouter';
+import { HumanStepManager } from '../main/src/orchestrator/humanStepManager';
 import { selectInbox } from '../main/src/orchestrator/inbox/inboxList';
 import { routePreToolUseThroughApprovalRouter } from '../main/src/orchestrator/permissionModeMapper';
 import { ReviewItemRouter } from '../main/src/orchestrator/reviewItemRouter';
 import { approvalEvents, emitGuarded } from '../main/src/orchestrator/rpc/events';
-import { median, report, time } from './tools/measure';
+import { median, report, time, timeAsync } from './tools/measure';
 
 const INPUT = { command: 'npm test' };
 
@@ -32,6 +33,7 @@ try {
   await measureCards();
   await measureWaiting();
   measureInbox();
+  await measureGates();
 } finally {
   service.close();
   rmSync(folder, { recursive: true, force: true });
@@ -108,4 +110,22 @@ function measureInbox(): void {
   const fresh = list();
   fill('resolved', 20_000);
   report('an inbox with 20,000 settled items, against one without', list(), fresh, 2);
+}
+
+/** From the end of a step to the card at which its run waits. */
+async function measureGates(): Promise<void> {
+  const gates = HumanStepManager.initialize(db);
+  const open = async () => {
+    const durations: number[] = [];
+    for (let round = 0; round < 100; round++) {
+      let gate: string | null = null;
+      durations.push(await timeAsync(async () => (gate = await gates.openHumanGate('run', 'look', 'Look'))));
+      if (!gate) throw new Error('The run does not wait.');
+      await gates.resolveHumanGate('run', gate, 'user', 'approve');
+    }
+    return median(durations);
+  };
+  const crowded = await open();
+  db.exec('DELETE FROM review_items WHERE rowid NOT IN (SELECT rowid FROM review_items LIMIT 200)');
+  report('a gate beside 20,000 items, against one beside 200', crowded, await open(), 2);
 }

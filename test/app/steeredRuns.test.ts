@@ -87,7 +87,7 @@ test('a run can be paused in mid-turn, goes on, and at its end an agent takes ov
   await eventually(() => heard[4]).toContain('halvoran_list_run_findings');
 });
 
-test('a run hears what a person says in mid-turn; canceled, it leaves no agent behind, and its work stays', {
+test('a run hears what a person says in mid-turn, begins anew, and leaves no agent behind', {
   timeout: 180_000,
 }, async () => {
   const heard: string[] = [];
@@ -95,15 +95,21 @@ test('a run hears what a person says in mid-turn; canceled, it leaves no agent b
     heard.push(JSON.stringify(body.messages));
     return { delayMs: 60_000 };
   });
-  const { runId, worktreePath, branchName } = await start();
+  const { runId: first, worktreePath, branchName } = await start();
   await eventually(() => heard.length).toBe(1);
-  const interruption = { runId, text: 'Rather in blue' };
+  const interruption = { runId: first, text: 'Rather in blue' };
   expect(await rpc.runs.interruptAndSend.mutate(interruption)).toEqual({ delivered: true });
   await eventually(() => heard[1]).toContain('Rather in blue');
+  const again = await rpc.runs.cancelAndRestart.mutate({ runId: first });
+  if ('noOp' in again) throw new Error(again.reason);
+  const { newRunId: runId } = again;
+  await eventually(() => heard.length).toBe(3);
+  expect(heard[2]).not.toContain('Rather in blue');
   expect(processesIn(worktreePath)).not.toEqual([]);
   expect(await rpc.runs.cancel.mutate({ runId })).toEqual({ success: true });
   expect(processesIn(worktreePath)).toEqual([]);
   expect(await rpc.runs.get.query({ runId })).toMatchObject({ status: 'canceled', outcome: 'canceled' });
+  expect((await rpc.runs.get.query({ runId: first })).status).toBe('canceled');
   expect(existsSync(worktreePath)).toBe(true);
   expect(await git(['branch', '--list', branchName])).toContain(branchName);
   expect(await rpc.runs.cancel.mutate({ runId })).toEqual({ noOp: true, reason: 'terminal' });
