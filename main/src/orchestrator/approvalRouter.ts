@@ -91,7 +91,8 @@ export class ApprovalRouter extends EventEmitter {
 
   /**
    * Waits for a person's decision, however long it takes. `socketReply` gets it too, but only a person's.
-   * `source` names the agent, so that its end settles only what it asked.
+   * `source` names the agent, so that its end settles only what it asked. `mayPass` is asked again when the call has
+   * its turn: the person may have allowed such calls meanwhile.
    */
   requestApproval(
     runId: string,
@@ -99,9 +100,12 @@ export class ApprovalRouter extends EventEmitter {
     input: Record<string, unknown>,
     socketReply: (decision: ApprovalDecision) => void,
     source?: string,
+    mayPass: () => boolean = () => false,
   ): Promise<ApprovalDecision> {
     const request = { id: randomUUID(), runId, toolName, input, timestamp: Date.now() };
-    return this.asks.enter(request, socketReply, source, (ask) => this.open(ask));
+    const settle = (): ApprovalDecision | undefined =>
+      readRunStatus(this.db, runId) === 'running' && mayPass() ? { behavior: 'allow' } : undefined;
+    return this.asks.enter(request, socketReply, source, (ask) => this.open(ask), settle);
   }
 
   /** A person's decision. A denial refuses the one call; the agent goes on. */

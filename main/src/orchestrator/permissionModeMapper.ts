@@ -73,12 +73,13 @@ export async function routePreToolUseThroughApprovalRouter(
   callerLabel: string,
   logger: LoggerLike = makeLoggerLike(),
   source?: string,
+  mayPass?: () => boolean,
 ): Promise<PreToolUseHookAnswer> {
   const toolInput = (tool_input ?? {}) as Record<string, unknown>;
   showDispatchToSprint({ runId, toolName, toolInput });
   try {
     const approvals = ApprovalRouter.getInstance();
-    return answer(await approvals.requestApproval(runId, toolName, toolInput, () => {}, source));
+    return answer(await approvals.requestApproval(runId, toolName, toolInput, () => {}, source, mayPass));
   } catch (error) {
     logger.error(`[${callerLabel}] The approval router failed: ${errorMessage(error)}`);
     return answer({ behavior: 'deny', message: 'Internal approval-router error' });

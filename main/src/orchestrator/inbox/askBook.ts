@@ -20,19 +20,27 @@ export class AskBook<Request extends { id: string; runId: string }, Reply> {
 
   /**
    * Resolves with the reply. When its turn comes, `open` stores the ask; it then counts as open, and `show` brings it
-   * before a person, who may reply at once.
+   * before a person, who may reply at once. While it waits, `settle` may find that nobody has to be asked any more.
    */
   enter(
     request: Request,
     socketReply: (reply: Reply) => void,
     source: string | undefined,
     open: (ask: Ask<Request, Reply>) => () => void,
+    settle: () => Reply | undefined = () => undefined,
   ): Promise<Reply> {
     return new Promise((release, reject) => {
       const { kind } = this;
       const ask = { kind, runId: request.runId, source, request, isOpen: false, release, socketReply };
       this.asks.set(request.id, ask);
-      const isWanted = () => this.asks.get(ask.request.id) === ask;
+      const isWanted = () => {
+        if (this.asks.get(ask.request.id) !== ask) return false;
+        const reply = settle();
+        if (reply === undefined) return true;
+        this.remove(ask);
+        release(reply);
+        return false;
+      };
       const admit = () => {
         const { id } = ask.request;
         const show = open(ask);

@@ -82,6 +82,18 @@ test('a person decides about each call until the session accepts edits, in the m
   expect(written).toEqual([false, true, true]);
 });
 
+test('calls that already wait for their turn are not asked about once the session accepts them', async () => {
+  const read = (name: string): ScriptedBlock => ({ type: 'tool', name: 'Read', input: { file_path: name } });
+  const lane = await claudeLane((request) =>
+    answersToolCall(request) ? 'done' : ['/etc/hosts', '/etc/passwd', '/etc/group'].map(read),
+  );
+  const turn = lane.chat('go');
+  const { id } = await nextApproval();
+  setMode(lane, 'acceptEdits');
+  await ApprovalRouter.getInstance().respond(id, { behavior: 'allow' });
+  expect(await turn).toEqual({ resultText: 'done' });
+});
+
 test('the agent itself judges by a mode chosen in the middle of its turn, and the inbox shows its refusals', async () => {
   const lane: ClaudeLane = await claudeLane((request) => {
     const calls = JSON.stringify(request.body.messages).split('"tool_result"').length - 1;

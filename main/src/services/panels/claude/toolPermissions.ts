@@ -143,7 +143,14 @@ async function carryOut(
       return askQuestion(gate, input.tool_use_id, call.input, signal);
     case 'person':
       return gate.asks.wait(signal, () =>
-        routePreToolUseThroughApprovalRouter(input, gateId, CALLER, logger, source),
+        routePreToolUseThroughApprovalRouter(
+          input,
+          gateId,
+          CALLER,
+          logger,
+          source,
+          () => judgeToolCall(call, gate.policy()) === 'allow',
+        ),
       );
     case 'never':
       return answer('deny', OWN_FILE_REASON);
