@@ -1,7 +1,7 @@
 import { existsSync, realpathSync, rmSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { LoggerLike } from '../../../../shared/types/seams';
-import { END_OF_OPTIONS } from '../../utils/commandRunner';
+import { END_OF_OPTIONS, RunFailure } from '../../utils/commandRunner';
 import { errorMessage } from '../../utils/errorMessage';
 import { isWithin } from '../../utils/isWithin';
 import { askGit, gitErrorText } from './askGit';
@@ -30,7 +30,8 @@ export async function removeWorktree(
   } catch (error) {
     const reason = gitErrorText(error);
     if (!ALREADY_GONE.some((phrase) => reason.includes(phrase))) {
-      if (begun) rmSync(begun, { force: true });
+      // A git that was stopped goes on at the next start. What we refuse stays.
+      if (begun && !(error instanceof RunFailure)) rmSync(begun, { force: true });
       throw new Error(`Failed to remove worktree: ${reason}`, { cause: error });
     }
     cleanup.logger.info(`Worktree ${worktreePath} already removed or doesn't exist, skipping...`);
