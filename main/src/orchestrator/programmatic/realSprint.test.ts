@@ -7,6 +7,7 @@ import { answersToolCall, type Scenario } from '../../../../test/model/scriptedM
 import { ensureGitExcludeEntries } from '../../services/git/gitExclude';
 import { SubstrateDispatchFacade } from '../../services/substrateDispatchFacade';
 import { runGitAsync, runGitExit } from '../../utils/commandRunner';
+import { laneRewindHandler } from '../runControl/laneRewindHandler';
 import { selectRunTurns } from '../runs/runTurns';
 import { SprintLaneStore } from '../sprintLaneStore';
 import { TaskChangeRouter } from '../taskChangeRouter';
@@ -16,6 +17,7 @@ import type { ProgrammaticRunContext } from './controllerTypes';
 import { DefaultProgrammaticRunner } from './defaultProgrammaticRunner';
 import type { SystemicPauseRequest } from './gateTypes';
 import { LaneBuildSlots, verifyLaneBuildSlotsIgnored } from './laneBuildSlots';
+import { createRunDirectives } from './runDirectives';
 import { createSprintFanOutDriver } from './sprintFanOutDriver';
 
 const definition = workflowOf(
@@ -79,15 +81,16 @@ async function sprintWith(scenario: Scenario) {
   });
   const specJson = JSON.stringify(definition);
   db.prepare(`UPDATE workflows SET spec_json = ? WHERE name = 'flow'`).run(specJson);
+  const directives = createRunDirectives();
   const run = (signal = new AbortController().signal) =>
     runner.run({
-      ...{ runId, panelId: runId, sessionId: runId, worktreePath, signal },
+      ...{ runId, panelId: runId, sessionId: runId, worktreePath, signal, directives },
       run: selectRun(db, runId) as WorkflowRunRow,
       workflow: { name: 'flow', spec_json: specJson } as ProgrammaticRunContext['workflow'],
       agentPermissionMode: 'auto',
       injectEvent: () => {},
     });
-  return { lane, facade, lanes, batchId, runId, taskIds, pauses, git, run };
+  return { lane, facade, lanes, batchId, runId, taskIds, pauses, git, run, directives };
 }
 
 const stepOf = (text: string) => /\(id: `([\w-]+)`\)/.exec(text)?.[1];
@@ -176,4 +179,37 @@ test('canceling ends all agents, and no task fails because of it', { timeout: 12
     'running',
     'running',
   ]);
+});
+
+test('a task that a person sends back in mid-turn is done again while the others go on', {
+  timeout: 120_000,
+}, async () => {
+  let taskIds: string[] = [];
+  let sentBack: Promise<unknown> | undefined;
+  const sprint = await sprintWith((request) => {
+    const text = JSON.stringify(request.body.messages);
+    const taskId = taskOf(text);
+    if (stepOf(text) === 'implement' && taskId && !answersToolCall(request)) {
+      const command = `until git commit -q --allow-empty -m ${taskId}; do sleep 0.1; done`;
+      return [{ type: 'tool', name: 'Bash', input: { command, description: 'work' } }];
+    }
+    if (stepOf(text) !== 'code-review' || taskId !== taskIds[0] || sentBack) return 'REVIEW: CLEAN';
+    sentBack = laneRewindHandler(sprint.runId, 'TASK-001', 'implement', {
+      db: sprint.lane.db,
+      hasActiveExecution: () => true,
+      requestLaneRewind: (_, itemId, stepId) => void sprint.directives.laneRewinds.set(itemId, stepId),
+      listLiveSpawnKeys: (runId) => sprint.facade.listLiveSpawnKeys(runId),
+      abortLaneSpawn: (spawnKey) => sprint.facade.abort(spawnKey),
+    });
+    return { delayMs: 60_000 };
+  });
+  ({ taskIds } = sprint);
+  await sprint.run();
+  expect(await sentBack).toEqual({ delivered: true, taskId: taskIds[0], stepId: 'implement' });
+  const integrated = { status: 'integrated', attempts: 0 };
+  expect(sprint.lanes.listLanes(sprint.batchId)).toMatchObject([integrated, integrated, integrated]);
+  const stepsOf = (taskId: string) =>
+    selectRunTurns(sprint.lane.db, sprint.runId, taskId).map(({ stepId }) => stepId);
+  const chain = ['implement', 'code-review'];
+  expect(taskIds.map(stepsOf)).toEqual([[...chain, ...chain], chain, chain]);
 });
