@@ -40,6 +40,8 @@ export interface AskAnswer {
   about?: string;
   /** It is given in words. Secret ones are typed hidden and never kept. */
   words?: 'open' | 'secret';
+  /** It decides nothing yet, so the ask comes back once this is done. */
+  leavesOpen?: boolean;
   /** Lets something happen, so the subject must have been readable in full. */
   isConsent?: boolean;
 }

@@ -146,6 +146,7 @@ export class AskDesk {
     this.settle(ask, { kind: 'given', text });
     try {
       await ask.reply(reply);
+      if (reply.numbers.some((number) => ask.answers[number - 1]?.leavesOpen)) this.reopen(ask);
     } catch (error) {
       this.settle(ask, { kind: 'refused', reason: reasonOf(error) });
     }
@@ -171,6 +172,12 @@ export class AskDesk {
 
   private settle(ask: Ask, outcome: Outcome): void {
     this.arrange({ outcomes: new Map(this.state.get().outcomes).set(ask.id, outcome), writing: undefined });
+  }
+
+  private reopen({ id }: Ask): void {
+    const outcomes = new Map(this.state.get().outcomes);
+    outcomes.delete(id);
+    this.arrange({ outcomes });
   }
 
   private arrangeSheet(): void {

@@ -1,11 +1,12 @@
+import { Button } from '../basics/Button';
 import { Mark } from '../basics/Mark';
 import { classes } from '../classes';
 
-type DocumentNoteState =
+export type DocumentNoteState =
   | { kind: 'draft' }
   | { kind: 'sent' }
   | { kind: 'working' }
-  | { kind: 'changed'; what: string }
+  | { kind: 'changed'; round: number }
   | { kind: 'failed'; because: string };
 
 interface DocumentNoteProps {
@@ -13,16 +14,22 @@ interface DocumentNoteProps {
   number: number;
   text: string;
   state: DocumentNoteState;
+  onEdit?: () => void;
 }
 
 /** A remark in the margin, from its draft to what became of it. */
-export function DocumentNote({ number, text, state }: DocumentNoteProps) {
+export function DocumentNote({ number, text, state, onEdit }: DocumentNoteProps) {
   const isOver = state.kind === 'changed' || state.kind === 'failed';
   return (
     <div className={classes('mnote', isOver && 'old')}>
       {isOver ? <Mark kind={state.kind === 'changed' ? 'done' : 'block'} /> : <b>{number}</b>}
       <p>{text}</p>
       <span className="dim">{wordsFor(state)}</span>
+      {onEdit && (
+        <Button look="bare" isSmall onClick={onEdit}>
+          Edit
+        </Button>
+      )}
     </div>
   );
 }
@@ -36,7 +43,7 @@ function wordsFor(state: DocumentNoteState): string {
     case 'working':
       return 'Being worked on';
     case 'changed':
-      return `Changed: ${state.what}`;
+      return `Changed in round ${state.round}`;
     case 'failed':
       return state.because;
   }

@@ -1,17 +1,29 @@
 import { memo, type ReactNode } from 'react';
 import ReactMarkdown, { type Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
+import { type MarkedPassage, markPassages } from '../../documents/notes/passages';
 import { inksOf } from '../../review/text/colours';
 import { Inked } from '../../review/text/Inked';
 import { Mark } from '../basics/Mark';
+
+interface MarkdownProps {
+  text: string;
+  /** What notes are about. */
+  marks?: readonly MarkedPassage[];
+}
 
 /**
  * Text that an agent wrote. It is not trusted: raw HTML stays text, pictures are named instead of fetched,
  * and links lead only to web addresses, which open in the person's own browser.
  */
-export const Markdown = memo(function Markdown({ text }: { text: string }) {
+export const Markdown = memo(function Markdown({ text, marks }: MarkdownProps) {
   return (
-    <ReactMarkdown remarkPlugins={[remarkGfm]} components={COMPONENTS} urlTransform={webAddressOnly}>
+    <ReactMarkdown
+      remarkPlugins={[remarkGfm]}
+      rehypePlugins={marks && [[markPassages, marks]]}
+      components={COMPONENTS}
+      urlTransform={webAddressOnly}
+    >
       {text}
     </ReactMarkdown>
   );

@@ -7,6 +7,7 @@ import { Markdown } from '../../components/documents/Markdown';
 import { Placeholder } from '../../components/states/Placeholder';
 import { Quiet } from '../../components/states/Quiet';
 import { useRunIdeas } from '../documentsData';
+import { NotedText } from '../notes/NotedText';
 
 type Kind = 'idea-spec' | 'idea-summary' | 'arch-design';
 
@@ -26,13 +27,23 @@ export function IdeaTexts({ runId, projectId, kind }: IdeaTextsProps) {
   });
   if (texts.length === 0) return <Quiet title="Nothing stands in it yet" />;
   return (
-    <div className="paperwork" tabIndex={0}>
-      {texts.map(({ idea, text }) => (
-        <article key={idea.id} className="doc">
-          <h2 className="doc-title">{idea.title}</h2>
-          <Markdown text={text} />
-        </article>
-      ))}
+    <div className="paperwork" tabIndex={kind === 'idea-summary' ? 0 : undefined}>
+      {texts.map(({ idea, text }) =>
+        kind === 'idea-summary' ? (
+          <article key={idea.id} className="doc">
+            <h2 className="doc-title">{idea.title}</h2>
+            <Markdown text={text} />
+          </article>
+        ) : (
+          <NotedText
+            key={idea.id}
+            document={{ runId, atype: kind, sourceRef: idea.id }}
+            projectId={projectId}
+            title={idea.title}
+            text={text}
+          />
+        ),
+      )}
     </div>
   );
 }

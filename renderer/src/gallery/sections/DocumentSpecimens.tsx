@@ -9,11 +9,7 @@ export function DocumentSpecimens() {
         <DocumentNote number={1} text="What about a sailing past midnight?" state={{ kind: 'draft' }} />
         <DocumentNote number={2} text="Cars need a warning at once." state={{ kind: 'sent' }} />
         <DocumentNote number={3} text="Say only the hour." state={{ kind: 'working' }} />
-        <DocumentNote
-          number={4}
-          text="Name the storage library."
-          state={{ kind: 'changed', what: 'none is needed' }}
-        />
+        <DocumentNote number={4} text="Name the storage library." state={{ kind: 'changed', round: 1 }} />
         <DocumentNote
           number={5}
           text="Turn the screen bright."

@@ -7,6 +7,7 @@ import {
 } from '../../../../shared/types/reviews';
 import type { Ask } from '../../asks/ask';
 import { useAskSource } from '../../asks/useAsks';
+import { useGateNotes } from '../../documents/notes/gateNotes';
 import { useProjects } from '../../projects/projects';
 import { RUN_TAB } from '../../runs/place';
 import { useInboxItems, usePendingQuestions } from '../inboxData';
@@ -20,7 +21,7 @@ import {
   putIdeaBack,
   settleItem,
 } from './answering';
-import { gateAsk } from './gateAsk';
+import { type GateNotes, gateAsk } from './gateAsk';
 import type { AskOrigin } from './origin';
 import { permissionAsk, waitingToolCall } from './permissionAsk';
 import { questionAsks, recoveredQuestion } from './questionAsks';
@@ -57,15 +58,29 @@ function QuestionSource() {
 function ItemSource({ projectId }: { projectId: number }) {
   const { data } = useInboxItems(projectId, 'pending');
   const originOf = useOrigins();
+  const notes = useGateNotes(
+    projectId,
+    useMemo(() => runsAtGates(data ?? []), [data]),
+  );
   const asks = useMemo(
-    () => (data ?? []).flatMap((item) => asksOf(item, originOf(item.run_id, placeOfItem(item)))),
-    [data, originOf],
+    () =>
+      (data ?? []).flatMap((item) =>
+        asksOf(item, originOf(item.run_id, placeOfItem(item)), notes?.get(item.run_id ?? '')),
+      ),
+    [data, originOf, notes],
   );
   useAskSource(`items:${projectId}`, asks);
   return null;
 }
 
-function asksOf(item: ReviewItem, origin: AskOrigin): Ask[] {
+/** They may have texts with notes on them. */
+const runsAtGates = (items: readonly ReviewItem[]): string[] => [
+  ...new Set(
+    items.flatMap(({ kind, blocking, run_id }) => (kind === 'decision' && blocking && run_id) || []),
+  ),
+];
+
+function asksOf(item: ReviewItem, origin: AskOrigin, notes: GateNotes | undefined): Ask[] {
   const call = waitingToolCall(item);
   if (call) return [permissionAsk(item, call, origin, { decide: decideToolCall, askLess })];
   if (!item.blocking || item.source === QUESTION_SOURCE) return []; // it is asked by itself
@@ -77,5 +92,5 @@ function asksOf(item: ReviewItem, origin: AskOrigin): Ask[] {
   if (item.source === SIZE_GUARD_SOURCE) {
     return [sizeGuardAsk(item, readable, { planAlone, putBack: putIdeaBack })];
   }
-  return [gateAsk(item, readable, settleItem)];
+  return [gateAsk(item, readable, settleItem, item.kind === 'decision' ? notes : undefined)];
 }

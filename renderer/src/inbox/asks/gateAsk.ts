@@ -21,7 +21,15 @@ export interface Settlement {
 const DESIGN_GATE_SOURCE = `${HUMAN_GATE_SOURCE_PREFIX}approve-design`;
 
 interface GateAnswer extends AskAnswer {
-  settle: (words?: string) => Settlement;
+  /** Without it, the notes are sent and the gate stays open. */
+  settle?: (words?: string) => Settlement;
+}
+
+/** What the person has written beside the texts that the gate is about. */
+export interface GateNotes {
+  unsentCount: number;
+  isRevising: boolean;
+  send: () => Promise<unknown>;
 }
 
 /** The ideas or designs that a gate asks about one by one. */
@@ -34,21 +42,43 @@ export function gateAsk(
   item: ReviewItem,
   origin: AskOrigin,
   settle: (item: ReviewItem, settlement: Settlement) => Promise<unknown>,
+  notes?: GateNotes,
 ): Ask {
-  const answers = answersTo(item);
+  const answers = withNotes(answersTo(item), notes?.unsentCount ?? 0);
   return {
     ...origin,
     id: item.id,
     question: titleOf(item),
+    about: notes && aboutNotes(notes),
     isOfScreen: true,
     since: parseTimestamp(item.created_at).getTime(),
     answers,
     reply: async ({ numbers: [number = 1], words }) => {
       const answer = answers[number - 1];
-      if (answer) await settle(item, answer.settle(words));
+      if (answer?.settle) await settle(item, answer.settle(words));
+      else if (answer) await notes?.send();
     },
   };
 }
+
+/** They say what should change, so they take the place of the answer that asks for it in one sentence. */
+function withNotes(answers: GateAnswer[], count: number): GateAnswer[] {
+  if (count === 0) return answers;
+  const send: GateAnswer = {
+    label: `Send ${count === 1 ? 'a note' : `${count} notes`}, ask for changes`,
+    given: 'Notes sent',
+    leavesOpen: true,
+  };
+  const place = answers.findIndex(({ label }) => label === ASK_FOR_CHANGES);
+  return place < 0 ? [...answers, send] : answers.with(place, send);
+}
+
+function aboutNotes({ unsentCount, isRevising }: GateNotes): string | undefined {
+  if (isRevising) return 'The text is being changed as you asked';
+  return unsentCount > 0 ? 'Other answers leave them unsent' : undefined;
+}
+
+const ASK_FOR_CHANGES = 'Ask for changes';
 
 function answersTo(item: ReviewItem): GateAnswer[] {
   const refs = refsToJudge(item);
@@ -81,7 +111,7 @@ function answersTo(item: ReviewItem): GateAnswer[] {
   return [
     { label: 'Approve', given: 'Approved', settle: () => ({ outcome: 'approve' }) },
     {
-      label: 'Ask for changes',
+      label: ASK_FOR_CHANGES,
       given: 'Asked for changes',
       words: 'open',
       settle: (words) => ({ outcome: 'revise', resolution: words }),

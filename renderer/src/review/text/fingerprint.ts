@@ -17,7 +17,7 @@ export function fingerprintOf({ passages, contents }: ParsedFile): string {
 }
 
 /** FNV-1a, twice: with 32 bits alone two versions of a file could meet by chance. */
-function hash(text: string): string {
+export function hash(text: string): string {
   let low = 0x811c9dc5;
   let high = 0x9dc5811c;
   for (let at = 0; at < text.length; at++) {

@@ -1,0 +1,86 @@
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { type FeedbackBatch, type FeedbackComment, isElementAnchor } from '../../../../shared/types/feedback';
+import { DocumentNote } from '../../components/documents/DocumentNote';
+import { alignNotes } from './alignNotes';
+import { NoteField } from './NoteField';
+import type { MarkedPassage } from './passages';
+
+interface NoteMarginProps {
+  /** Beside which they stand. */
+  text: RefObject<HTMLElement | null>;
+  comments: readonly FeedbackComment[];
+  batches: readonly FeedbackBatch[];
+  /** Those whose place is known, from top to bottom. */
+  order: readonly string[];
+  writing: MarkedPassage | undefined;
+  onEdit: (passage: MarkedPassage) => void;
+  onFinish: (passage: MarkedPassage, words: string) => void;
+}
+
+/** What the person wants changed, each beside its place, and below it what has become of earlier notes. */
+export function NoteMargin(props: NoteMarginProps) {
+  const { text, comments, batches, order, writing, onEdit, onFinish } = props;
+  const margin = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => alignNotes(text.current, margin.current));
+  useEffect(() => {
+    const observer = new ResizeObserver(() => alignNotes(text.current, margin.current));
+    if (text.current) observer.observe(text.current);
+    return () => observer.disconnect();
+  }, [text]);
+
+  const open = comments.filter(({ status }) => status !== 'addressed').map(({ id }) => id);
+  const isNew = writing && !open.includes(writing.noteId);
+  const placeOf = (id: string) => (order.includes(id) ? order.indexOf(id) : order.length);
+  const ids = [...open, ...(isNew ? [writing.noteId] : [])].sort(
+    (first, second) => placeOf(first) - placeOf(second),
+  );
+  const last = batches.at(-1);
+  return (
+    <div ref={margin} className="mnotes">
+      {ids.map((id) => {
+        const comment = comments.find((other) => other.id === id);
+        return (
+          <div key={id} data-about={id}>
+            {writing?.noteId === id ? (
+              <NoteField
+                about={writing.quote}
+                text={comment?.body ?? ''}
+                onFinish={(words) => onFinish(writing, words)}
+              />
+            ) : (
+              comment && <OpenNote comment={comment} number={placeOf(id) + 1} onEdit={onEdit} />
+            )}
+          </div>
+        );
+      })}
+      {last?.status === 'failed' && (
+        <p className="mid">
+          Round {last.round} changed nothing: {last.error}. Your notes are still here.
+        </p>
+      )}
+      {comments
+        .filter(({ status }) => status === 'addressed')
+        .map(({ id, body, batchId }) => {
+          const round = batches.find((batch) => batch.id === batchId)?.round ?? 1;
+          return <DocumentNote key={id} number={0} text={body} state={{ kind: 'changed', round }} />;
+        })}
+      {comments.length === 0 && !writing && (
+        <p className="dim">Mark what should change, and write a note on it.</p>
+      )}
+    </div>
+  );
+}
+
+interface OpenNoteProps {
+  comment: FeedbackComment;
+  number: number;
+  onEdit: (passage: MarkedPassage) => void;
+}
+
+function OpenNote({ comment: { id, anchor, body, status }, number, onEdit }: OpenNoteProps) {
+  if (status !== 'draft' || isElementAnchor(anchor)) {
+    return <DocumentNote number={number} text={body} state={{ kind: 'working' }} />;
+  }
+  const edit = () => onEdit({ ...anchor, noteId: id });
+  return <DocumentNote number={number} text={body} state={{ kind: 'draft' }} onEdit={edit} />;
+}

@@ -1,0 +1,124 @@
+import { MessageSquarePlus } from 'lucide-react';
+import { type KeyboardEvent, memo, useLayoutEffect, useRef, useState } from 'react';
+import { isElementAnchor } from '../../../../shared/types/feedback';
+import { Button } from '../../components/basics/Button';
+import { Markdown } from '../../components/documents/Markdown';
+import { mainProcess } from '../../data/mainProcess';
+import { attempt } from '../../overlays/toastMessages';
+import { hash } from '../../review/text/fingerprint';
+import { NoteMargin } from './NoteMargin';
+import { isOfDocument, type NotedDocument, useNotes } from './notesData';
+import type { MarkedPassage, Passage } from './passages';
+import { type Selected, selectBlock, selectedIn } from './selection';
+
+const { feedback } = mainProcess;
+
+interface NotedTextProps {
+  document: NotedDocument;
+  projectId: number;
+  title: string;
+  text: string;
+}
+
+/** Stands for a note that is not kept yet. */
+const NEW = 'new';
+
+/** A text in whose margin the person says what should change. Notes wait there until they are sent from the foot. */
+export function NotedText({ document, projectId, title, text }: NotedTextProps) {
+  const { data } = useNotes(document.runId, projectId);
+  const comments = (data?.comments ?? []).filter(isOfDocument(document));
+  const batches = (data?.batches ?? []).filter(isOfDocument(document));
+  const [writing, write] = useState<MarkedPassage>();
+  const [selected, select] = useState<Selected>();
+  const textElement = useRef<HTMLDivElement>(null);
+
+  const passages: MarkedPassage[] = comments.flatMap(({ id, status, anchor }) =>
+    status === 'addressed' || isElementAnchor(anchor) ? [] : { ...anchor, noteId: id },
+  );
+  if (writing?.noteId === NEW) passages.push(writing);
+  const places = JSON.stringify(passages);
+  // As the notes stand in the text, which only the drawn text can tell.
+  const [order, setOrder] = useState<readonly string[]>([]);
+  useLayoutEffect(() => {
+    const marks = textElement.current?.querySelectorAll<HTMLElement>('.anchor.end') ?? [];
+    setOrder([...marks].map(({ dataset }) => dataset.note ?? ''));
+  }, [places, text]);
+
+  const lookForSelection = () => select(textElement.current ? selectedIn(textElement.current) : undefined);
+  const begin = ({ quote, occurrence }: Passage) => {
+    write({ quote, occurrence, noteId: NEW });
+    select(undefined);
+  };
+  const finish = ({ noteId, quote, occurrence }: MarkedPassage, words: string) => {
+    write(undefined);
+    const body = words.trim();
+    const { runId } = document;
+    const anchor = { quote, occurrence, bodyHash: hash(text) };
+    if (noteId === NEW && !body) return;
+    void attempt(() => {
+      if (noteId === NEW) return feedback.createComment.mutate({ ...document, anchor, body });
+      return body
+        ? feedback.updateComment.mutate({ runId, commentId: noteId, body })
+        : feedback.deleteComment.mutate({ runId, commentId: noteId });
+    });
+  };
+  const markWithKeys = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.ctrlKey || event.metaKey || event.altKey) return;
+    const step = { j: 1, k: -1 }[event.key];
+    if (step) selectBlock(event.currentTarget, step);
+    else if (event.key === 'c' && selected) begin(selected);
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
+  return (
+    <section className="noted" aria-label={title}>
+      <article className="doc">
+        <h2 className="doc-title">{title}</h2>
+        <div
+          ref={textElement}
+          className="noted-text"
+          role="document"
+          aria-label={title}
+          tabIndex={0}
+          onKeyDown={markWithKeys}
+          onKeyUp={lookForSelection}
+          // A click ends the last selection only after this.
+          onMouseUp={() => requestAnimationFrame(lookForSelection)}
+        >
+          <MarkedText text={text} places={places} />
+        </div>
+      </article>
+      <div className="margin">
+        {selected && !writing && (
+          <Button
+            isSmall
+            icon={MessageSquarePlus}
+            keys="c"
+            className="note-here"
+            style={{ top: selected.top }}
+            onMouseDown={(event) => event.preventDefault()} // or nothing would be selected any more
+            onClick={() => begin(selected)}
+          >
+            Note
+          </Button>
+        )}
+        <NoteMargin
+          text={textElement}
+          comments={comments}
+          batches={batches}
+          order={order}
+          writing={writing}
+          onEdit={write}
+          onFinish={finish}
+        />
+      </div>
+    </section>
+  );
+}
+
+/** Drawn anew only when the text changes or one of the places does. A long one takes its time. */
+const MarkedText = memo(function MarkedText({ text, places }: { text: string; places: string }) {
+  return <Markdown text={text} marks={JSON.parse(places) as MarkedPassage[]} />;
+});
