@@ -5,6 +5,11 @@ import { agentAtWork } from './agentAtWork';
 
 const stepOf = (text: string) => /\(id: `([\w-]+)`\)/.exec(text)?.[1];
 
+/** For what comes only after several agents have worked one after the other. */
+function afterSomeTurns<Value>(read: () => Value) {
+  return expect.poll(read, { interval: 50, timeout: 120_000 });
+}
+
 /** A plan under way, and the question that it has stopped at. */
 async function planAtWork(scenario: Scenario) {
   const { page, rpc, projectId } = await agentAtWork(scenario);
@@ -24,7 +29,7 @@ async function planAtWork(scenario: Scenario) {
 }
 
 test('the program leads a plan from step to step, waits at its gates and does again what is sent back', {
-  timeout: 180_000,
+  timeout: 300_000,
 }, async () => {
   const steps: { step: string; prompt: string }[] = [];
   const { rpc, projectId, runId, openGate } = await planAtWork((request) => {
@@ -38,7 +43,7 @@ test('the program leads a plan from step to step, waits at its gates and does ag
     gate: string,
     decision: { outcome: 'approve' | 'revise' | 'reject'; resolution?: string },
   ) => {
-    await eventually(async () => (await openGate())?.source).toBe(`gate:human-step:${gate}`);
+    await afterSomeTurns(async () => (await openGate())?.source).toBe(`gate:human-step:${gate}`);
     expect((await rpc.runs.get.query({ runId })).status).toBe('awaiting_review');
     const { id: reviewItemId } = (await openGate())!;
     await rpc.reviewItems.resolve.mutate({ projectId, reviewItemId, ...decision });
@@ -60,21 +65,26 @@ test('the program leads a plan from step to step, waits at its gates and does ag
   expect(stepStates.filter(({ status }) => status === 'failed')).toEqual([]);
 });
 
-test('the supervisor judges a step that failed, and the next agent is told what to do differently', {
-  timeout: 180_000,
+test('the supervisor grants a failed step one more agent, who is told what to do differently, and advises at the gate', {
+  timeout: 300_000,
 }, async () => {
   const guidance = 'Read garden/tea.md first: the idea is described there.';
   const { rpc, projectId, runId, openGate } = await planAtWork((request) => {
     const prompt = JSON.stringify(request.body.messages);
-    const isConsult = request.body.tools?.some(({ name }) => name === 'StructuredOutput');
-    if (isConsult && !answersToolCall(request) && prompt.includes('No idea in sight')) {
-      const input = { decision: 'retry', rationale: 'It looked in the wrong place.', guidance };
+    if (request.body.tools?.some(({ name }) => name === 'StructuredOutput')) {
+      if (answersToolCall(request)) return 'done';
+      const input = prompt.includes('The run waits for a person')
+        ? { action: 'recommend', choice: 'approve', rationale: 'Tea sells. People ask for it.' }
+        : { decision: 'retry', rationale: 'It looked in the wrong place.', guidance };
       return [{ type: 'tool', name: 'StructuredOutput', input }];
     }
     if (stepOf(prompt) !== 'context' || prompt.includes(guidance)) return 'done';
     return { error: { status: 400, type: 'invalid_request_error', message: 'No idea in sight' } };
   });
-  await eventually(async () => (await openGate())?.source).toBe('gate:human-step:approve-idea');
+  await afterSomeTurns(openGate).toMatchObject({
+    source: 'gate:human-step:approve-idea',
+    body: expect.stringMatching(/Supervisor recommendation\n+Recommended: approve — Tea sells\.\n/),
+  });
   const turns = await rpc.runs.listTurns.query({ runId });
   expect(turns.map(({ stepId }) => stepId)).toEqual(['context', 'context', 'context']); // one of them by itself
   const notes = await rpc.reviewItems.list.query({ projectId });

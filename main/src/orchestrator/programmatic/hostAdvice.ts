@@ -13,6 +13,7 @@ import type {
 } from './controllerTypes';
 import type { GateOpenedSnapshot, PendingBlockingItem } from './gateTypes';
 import type { HostSeams } from './hostSeams';
+import { choicesOfItem, DESIGN_GATE } from './monitor/gateConsults';
 import type { BlockingItemDecision } from './monitorTypes';
 
 /** How many blocking findings the supervisor may settle by itself, in one walk and in all walks of a run. */
@@ -22,7 +23,6 @@ export const MONITOR_RUN_RESOLVE_CAP = 10;
 /** Counted to tell how much of the run's budget is spent, so the two must never part. */
 export const ESCALATION_RESOLVE_CATEGORY = 'escalation-resolve';
 
-const DESIGN_GATE = 'approve-design';
 /** What the buttons of the design gate are called for the answers that the supervisor knows. */
 const DESIGN_GATE_BUTTONS: Record<string, string> = {
   continue: 'Approve',
@@ -123,8 +123,8 @@ export class HostAdvice {
       if (!(await this.resolve(item, rationale))) await this.recommend(item.id, 'resolve', rationale);
       return;
     }
-    const menu = item.kind === 'decision' ? ['approve', 'reject'] : ['resolve', 'dismiss'];
-    if (choice !== undefined && menu.includes(choice)) return this.recommend(item.id, choice, rationale);
+    if (choice !== undefined && choicesOfItem(item).includes(choice))
+      return this.recommend(item.id, choice, rationale);
     this.seams.log('info', 'off-menu recommendation choice; nothing written', {
       reviewItemId: item.id,
       choice,

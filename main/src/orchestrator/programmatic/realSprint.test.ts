@@ -2,6 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import type { WorkflowRunRow } from '../../../../shared/types/workflowRows';
 import { claudeLane } from '../../../../test/agents/claudeLane';
+import { realQueries } from '../../../../test/agents/supervisor';
 import { agentStep, lanesStep, workflowOf } from '../../../../test/builders/scriptedWalk';
 import { answersToolCall, type Scenario } from '../../../../test/model/scriptedModel';
 import { ensureGitExcludeEntries } from '../../services/git/gitExclude';
@@ -17,6 +18,8 @@ import type { ProgrammaticRunContext } from './controllerTypes';
 import { DefaultProgrammaticRunner } from './defaultProgrammaticRunner';
 import type { SystemicPauseRequest } from './gateTypes';
 import { LaneBuildSlots, verifyLaneBuildSlotsIgnored } from './laneBuildSlots';
+import { createHistoryReader } from './monitor/historyReader';
+import { DefaultMonitorSession } from './monitor/monitorSession';
 import { createRunDirectives } from './runDirectives';
 import { createSprintFanOutDriver } from './sprintFanOutDriver';
 
@@ -60,12 +63,18 @@ async function sprintWith(scenario: Scenario) {
     runId,
   );
 
+  const said: string[] = [];
   const pauses: SystemicPauseRequest[] = [];
   const runner = new DefaultProgrammaticRunner({
     ...{ db, logger, spawner: facade },
     reporter: { report: () => {} },
     gate: { resolve: async () => 'reject' },
     systemicGate: { awaitClear: async (request) => (pauses.push(request), 'retry') },
+    monitorFactory: (ctx) =>
+      new DefaultMonitorSession({
+        ...{ ctx, logger, history: createHistoryReader(db, lanes, logger), ...realQueries(lane.model.url) },
+        injectEvent: (event) => said.push(JSON.stringify(event)),
+      }),
     fanOutDriverFactory: (sprint) => ({
       ...createSprintFanOutDriver({ db, lanes, logger }, sprint.batchId),
       ...createLaneProbes(sprint.worktreePath, () => []),
@@ -90,7 +99,7 @@ async function sprintWith(scenario: Scenario) {
       agentPermissionMode: 'auto',
       injectEvent: () => {},
     });
-  return { lane, facade, lanes, batchId, runId, taskIds, pauses, git, run, directives };
+  return { lane, facade, lanes, batchId, runId, taskIds, pauses, said, git, run, directives };
 }
 
 const stepOf = (text: string) => /\(id: `([\w-]+)`\)/.exec(text)?.[1];
@@ -156,6 +165,33 @@ test('three real agents build side by side, wait out a limit together and are re
     told.filter((text) => stepOf(text) === 'implement' && text.includes('`a:1`: too short')),
   ).not.toEqual([]);
   expect(told.some((text) => stepOf(text) === 'sprint-verify')).toBe(true);
+});
+
+test('a lane that is sent back again and again is helped by the supervisor before its last attempt', {
+  timeout: 120_000,
+}, async () => {
+  const guidance = 'Keep the tests beside the code, as the review asks.';
+  const verdict = { verdict: 'retry', reason: 'It is close.', targetStepId: 'implement', guidance };
+  let stubborn: string | undefined;
+  const sprint = await sprintWith((request) => {
+    const text = JSON.stringify(request.body.messages);
+    if (request.body.tools?.some(({ name }) => name === 'StructuredOutput')) {
+      return answersToolCall(request) ? 'done' : [{ type: 'tool', name: 'StructuredOutput', input: verdict }];
+    }
+    const taskId = taskOf(text);
+    if (stepOf(text) === 'implement' && taskId === stubborn && text.includes(guidance)) stubborn = '';
+    if (stepOf(text) !== 'code-review') return 'done';
+    return taskId === stubborn ? '## Blocking\n\n- `a:1`: no tests\n\nREVIEW: BLOCKING' : 'REVIEW: CLEAN';
+  });
+  [stubborn] = sprint.taskIds;
+  await sprint.run();
+  expect(sprint.lanes.listLanes(sprint.batchId).map(({ status }) => status)).toEqual(
+    Array(3).fill('integrated'),
+  );
+  expect(sprint.said).toEqual([
+    expect.stringContaining('Triaging the lane before its final attempt'),
+    expect.stringContaining('re-drive the lane from `implement`. It is close.'),
+  ]);
 });
 
 test('canceling ends all agents, and no task fails because of it', { timeout: 120_000 }, async () => {

@@ -3,7 +3,17 @@ import type { LoggerLike } from '../../../../../shared/types/seams';
 import type { WorkflowStep } from '../../../../../shared/types/workflows';
 import { errorMessage } from '../../../utils/errorMessage';
 import { buildAssistantTextEvent, buildLoginRequiredEvent, buildUserTextEvent } from '../../syntheticEvents';
-import type { LaneTriageDecision, LaneTriageRequest, RunMonitor, TriageAdvice } from '../monitorTypes';
+import type { ReviewLoopDecision, ReviewLoopRequest } from '../controllerTypes';
+import type {
+  BlockingItemDecision,
+  BlockingItemsRequest,
+  GateEscalationDecision,
+  GateEscalationRequest,
+  LaneTriageDecision,
+  LaneTriageRequest,
+  RunMonitor,
+  TriageAdvice,
+} from '../monitorTypes';
 import {
   actuationFailureFallback,
   type ConverseAction,
@@ -16,6 +26,16 @@ import {
   stageDescription,
 } from './chatActions';
 import { buildActionAnswerPrompt, buildAnswerPrompt, type MonitorContext } from './chatPrompts';
+import {
+  blockingItemsSummary,
+  buildBlockingItemsPrompt,
+  buildGateEscalationPrompt,
+  gateEscalationSummary,
+  MONITOR_BLOCKING_ITEMS_SCHEMA,
+  MONITOR_GATE_ESCALATION_SCHEMA,
+  parseBlockingItems,
+  parseGateEscalation,
+} from './gateConsults';
 import type { HistoryReader } from './historyReader';
 import {
   buildLaneTriagePrompt,
@@ -27,6 +47,12 @@ import {
   parseLaneTriage,
 } from './laneConsults';
 import type { MonitorStructuredQuery, MonitorTextQuery } from './monitorQueries';
+import {
+  buildReviewLoopPrompt,
+  MONITOR_REVIEW_LOOP_SCHEMA,
+  parseReviewLoopDecision,
+  reviewLoopSummary,
+} from './reviewLoopConsults';
 import { buildTriagePrompt, MONITOR_TRIAGE_SCHEMA, parseTriageAdvice } from './triageConsults';
 
 export interface MonitorSessionDeps {
@@ -143,6 +169,43 @@ export class DefaultMonitorSession implements MonitorSession {
       this.warn('lane triage failed', error, { itemId: request.itemId });
       return laneUnjudged(errorMessage(error));
     }
+  }
+
+  // Where these fail, their caller goes on without advice.
+
+  async adviseReviewLoop(
+    request: ReviewLoopRequest,
+    signal?: AbortSignal,
+  ): Promise<ReviewLoopDecision | undefined> {
+    const { ctx, history } = this.deps;
+    const prompt = buildReviewLoopPrompt(ctx, history.read(ctx.runId, { runDigest: true }), request);
+    const answer = await this.consult(prompt, MONITOR_REVIEW_LOOP_SCHEMA, signal);
+    const decision = parseReviewLoopDecision(answer, request);
+    if (decision) this.say(reviewLoopSummary(request, decision));
+    return decision;
+  }
+
+  async reviewGateEscalation(
+    request: GateEscalationRequest,
+    signal?: AbortSignal,
+  ): Promise<GateEscalationDecision> {
+    const { ctx, history } = this.deps;
+    const prompt = buildGateEscalationPrompt(ctx, history.read(ctx.runId, { runDigest: true }), request);
+    const answer = await this.consult(prompt, MONITOR_GATE_ESCALATION_SCHEMA, signal);
+    const decision = parseGateEscalation(answer, request.stepId);
+    this.say(gateEscalationSummary(request, decision));
+    return decision;
+  }
+
+  async reviewBlockingItems(
+    request: BlockingItemsRequest,
+    signal?: AbortSignal,
+  ): Promise<BlockingItemDecision[]> {
+    const { ctx, history } = this.deps;
+    const prompt = buildBlockingItemsPrompt(ctx, history.read(ctx.runId), request);
+    const decisions = parseBlockingItems(await this.consult(prompt, MONITOR_BLOCKING_ITEMS_SCHEMA, signal));
+    this.say(blockingItemsSummary(request, decisions));
+    return decisions;
   }
 
   private consult(prompt: string, schema: Record<string, unknown>, signal?: AbortSignal): Promise<unknown> {
