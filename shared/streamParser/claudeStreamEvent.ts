@@ -128,6 +128,10 @@ const assistantEventSchema = z.object({
   ...origin,
   ...parentToolUseId,
   type: z.literal('assistant'),
+  /** What the supervisor of a run would do, if the person agrees. */
+  halvoran_proposal: z.looseObject({ id: text }).optional(),
+  /** It could not answer before somebody signs in. */
+  halvoran_login_required: z.boolean().optional(),
   message: z.looseObject({
     // Absent on what the system itself adds to a transcript.
     id: text.optional(),

@@ -107,7 +107,8 @@ export class MessageProjection {
   }
 
   /** Claude Code sends each finished block of a message in a frame of its own, all with the message's id. */
-  private projectAssistant({ message }: AssistantEvent): UnifiedMessage | null {
+  private projectAssistant(event: AssistantEvent): UnifiedMessage | null {
+    const { message, halvoran_proposal: proposal, halvoran_login_required: needsSignIn } = event;
     const segments = message.content.map((block) => this.segmentFor(block));
     const begun = message.id === undefined ? undefined : this.assistantMessages.get(message.id);
     if (begun) {
@@ -115,7 +116,10 @@ export class MessageProjection {
       return null;
     }
     if (segments.length === 0) return null;
-    const created = createMessage(message.id ?? this.nextId('assistant_msg'), 'assistant', segments);
+    const metadata = withoutAbsent<MessageMetadata>({ proposalId: proposal?.id, needsSignIn });
+    const id = message.id ?? this.nextId('assistant_msg');
+    const hasMetadata = Object.keys(metadata).length > 0;
+    const created = createMessage(id, 'assistant', segments, hasMetadata ? metadata : undefined);
     this.assistantMessages.set(created.id, created);
     return created;
   }

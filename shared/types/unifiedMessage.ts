@@ -49,6 +49,11 @@ export interface MessageMetadata {
   subagentType?: string;
   taskDescription?: string;
 
+  /** The supervisor of a run would do something, and waits for the person to agree. */
+  proposalId?: string;
+  /** Its agent could not answer before somebody signs in. */
+  needsSignIn?: boolean;
+
   /** Of a failed turn: milliseconds and dollars. */
   duration?: number;
   cost?: number;

@@ -1,10 +1,14 @@
-import type { ToolCall, UnifiedMessage } from '../../../shared/types/unifiedMessage';
+import type { MessageMetadata, ToolCall, UnifiedMessage } from '../../../shared/types/unifiedMessage';
+import { withoutAbsent } from '../../../shared/utils/withoutAbsent';
 import { deedOf } from './deeds';
 
 /** What stands in a conversation, a row each. */
 export type ChatItem =
   | { kind: 'person'; id: string; text: string; sentAt: number }
-  | { kind: 'agent'; id: string; text: string; at: number; isStopped?: boolean }
+  | ({ kind: 'agent'; id: string; text: string; at: number; isStopped?: boolean } & Pick<
+      MessageMetadata,
+      'proposalId' | 'needsSignIn'
+    >)
   | { kind: 'notice'; id: string; text: string; at: number; mark: 'done' | 'fail' | 'pause' }
   | WorkItem;
 
@@ -38,7 +42,16 @@ export function foldTurn(messages: readonly UnifiedMessage[]): ChatItem[] {
           items.push(
             message.role === 'user'
               ? { kind: 'person', id, text: segment.content, sentAt: now }
-              : { kind: 'agent', id, text: segment.content, at: now },
+              : {
+                  kind: 'agent',
+                  id,
+                  text: segment.content,
+                  at: now,
+                  ...withoutAbsent({
+                    proposalId: message.metadata?.proposalId,
+                    needsSignIn: message.metadata?.needsSignIn,
+                  }),
+                },
           );
         }
       }
