@@ -16,6 +16,10 @@ const QUOTED = `${DOUBLE_QUOTED}|${SINGLE_QUOTED}`;
 const CHARACTER = String.raw`'(?:\\[^'\n]+|[^'\\\n])'`;
 const BACKTICKS = '`(?:\\\\[^]|[^`\\\\])*`';
 const LONG_QUOTED = `"""[^]*?"""|'''[^]*?'''`;
+/** An apostrophe within a word, as in the text between two tags, quotes nothing. */
+const OWN_QUOTED = `${DOUBLE_QUOTED}|(?<!\\w)${SINGLE_QUOTED}`;
+/** A slash divides where a value stands before it. */
+const PATTERN = String.raw`(?<=(?:^|[=(,:;!&|?{}[]|\breturn)\s*)\/(?![*/])(?:\\.|\[(?:\\.|[^\]\\\n])*\]|[^/\\\n[])+\/[a-z]*`;
 const WORD = String.raw`(?<![\w$])[A-Za-z_$][\w$]*`;
 
 interface Grammar {
@@ -36,7 +40,7 @@ function language({ comment, quoted, word = WORD, keywords }: Grammar): Language
 
 const script = language({
   comment: `${SLASHES}|${SLASH_STAR}`,
-  quoted: `${QUOTED}|${BACKTICKS}`,
+  quoted: `${OWN_QUOTED}|${BACKTICKS}|${PATTERN}`,
   keywords: `abstract as async await break case catch class const continue declare default delete do else enum export
     extends false finally for from function if implements import in instanceof interface keyof let new null of private
     protected public readonly return satisfies static super switch this throw true try type typeof undefined var void
