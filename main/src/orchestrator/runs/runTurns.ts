@@ -33,7 +33,7 @@ const marksOfRun = statement<[runId: string], Mark>(`
     json_extract(payload_json, '$.provider') AS provider,
     json_extract(payload_json, '$.result') AS text
   FROM raw_events
-  WHERE run_id = ? AND event_type IN ('system', 'result', 'agent_init', 'agent_result')
+  WHERE run_id = ? AND event_type IN ('system', 'result', 'agent_system', 'agent_result')
     AND json_extract(payload_json, '$.halvoran_step_id') IS NOT NULL
     AND (event_type <> 'system' OR json_extract(payload_json, '$.subtype') = 'init')
   ORDER BY id`);

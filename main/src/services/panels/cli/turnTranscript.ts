@@ -6,6 +6,7 @@ import {
   RawEventsSink,
 } from '../../../../../shared/streamParser';
 import type {
+  AgentInitEvent,
   AgentResultEvent,
   AgentSessionInfoEvent,
   AgentTokenUsage,
@@ -68,14 +69,21 @@ export class TurnTranscript {
     });
   }
 
+  /** Comes with the agent's process, once the conversation has its name. */
+  introduce(about: Omit<AgentInitEvent, 'type' | 'cwd' | 'tools'>): void {
+    const { source, identity } = this.deps;
+    this.emit({ type: 'agent_init', ...source, ...about, cwd: identity.worktreePath, tools: [] });
+  }
+
   /** Comes once, when it is known why the turn has ended. `failure` says what went wrong. */
   conclude(turn: {
+    answer?: string | null;
     failure?: string;
     costUsd?: number;
     usage?: AgentTokenUsage;
     conversationId?: string | null;
   }): void {
-    const { failure, costUsd, usage, conversationId } = turn;
+    const { answer, failure, costUsd, usage, conversationId } = turn;
     const is_error = failure !== undefined;
     const event: AgentResultEvent = {
       type: 'agent_result',
@@ -84,7 +92,7 @@ export class TurnTranscript {
       is_error,
       duration_ms: Date.now() - this.startedAtMs,
       num_turns: 1,
-      result: failure,
+      result: failure ?? answer ?? undefined,
       cost_usd: costUsd,
       total_cost_usd: costUsd,
       usage,

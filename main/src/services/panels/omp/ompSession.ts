@@ -12,7 +12,7 @@ import type { ChildIdentity } from '../cli/warmChildren';
 import type { QuestionRouterProvider } from '../laneSeams';
 import { OmpApprovalBridge, OmpQuestionBridge } from './dialogBridges';
 import { halvoranOmpMcpToolNames } from './gateConfig';
-import { OMP_RPC_UI_MODE_ARGS, type OmpEvent, OmpRpcClient } from './rpc';
+import { isTerminalAgentEnd, OMP_RPC_UI_MODE_ARGS, type OmpEvent, OmpRpcClient } from './rpc';
 import type { OmpSpawnPlan } from './spawnPlan';
 
 const HANDSHAKE_TIMEOUT_MS = 60_000;
@@ -23,6 +23,7 @@ const OMP_GATE_SENTINEL_POLL_MS = 50;
 /** OMP connects tool servers while it already takes prompts. */
 const TOOLS_WAIT_MS = 10_000;
 const TOOLS_POLL_MS = 100;
+const IDLE_POLL_MS = 100;
 
 export interface OmpSessionOptions {
   identity: ChildIdentity;
@@ -123,6 +124,11 @@ export class OmpSession implements TurnLaneChild {
     if (hasToolServer) await this.waitForTools();
   }
 
+  /** It may have gone on by itself since its last turn, and takes no prompt meanwhile. */
+  async untilIdle(): Promise<void> {
+    while (this.isAgentRunning && this.client.state === 'running') await wait(IDLE_POLL_MS);
+  }
+
   async end(): Promise<void> {
     const { identity, plan } = this.options;
     if (this.client.state === 'running') {
@@ -187,7 +193,7 @@ export class OmpSession implements TurnLaneChild {
 
   private hear(event: OmpEvent): void {
     if (event.type === 'agent_start') this.isAgentRunning = true;
-    if (event.type === 'agent_end') this.isAgentRunning = false;
+    if (event.type === 'agent_end' && isTerminalAgentEnd(event)) this.isAgentRunning = false;
     if (event.type === 'extension_ui_request') this.approvals.handleUiRequest(event);
     if (this.turn) this.turn.follow(event);
     else this.options.onUnaskedEvent(event);

@@ -61,7 +61,7 @@ export class OmpTurn implements LaneTurn, BoundTurn {
     } catch (error) {
       if (this.isStopped) return undefined;
       const message = this.causeOfEnd ?? errorMessage(error);
-      this.conclude(message);
+      this.conclude({ failure: message });
       throw new Error(message, { cause: error });
     } finally {
       this.session.turn = null;
@@ -92,11 +92,11 @@ export class OmpTurn implements LaneTurn, BoundTurn {
     const { mode: permission_mode, options } = spawn;
     this.transcript.announce({ command: 'omp --mode rpc-ui', model: this.model, permission_mode });
     const captureConversation = this.transcript.recordInvocation();
-    if (!session.hasStarted) {
-      await session.start();
-      this.introduce();
-    }
+    const isNew = !session.hasStarted;
+    if (isNew) await session.start();
+    else await session.untilIdle();
     if (this.isStopped) return undefined;
+    if (isNew) this.introduce();
     if (session.sessionFile) captureConversation(session.sessionFile);
     this.projector = this.createProjector();
     const outcome = await this.runTurnWithTimeout(options.prompt);
@@ -105,7 +105,7 @@ export class OmpTurn implements LaneTurn, BoundTurn {
       throw new Error(failureTextIn(outcome.agentEnd) ?? 'OMP ended the turn without saying why');
     }
     const resultText = await this.resolveTurnResultText(outcome);
-    this.conclude();
+    this.conclude({ answer: resultText });
     this.logSessionStats();
     return { resultText };
   }
@@ -170,23 +170,19 @@ export class OmpTurn implements LaneTurn, BoundTurn {
   }
 
   private introduce(): void {
-    const { identity, mode, isInPlace, executable, sessionDir } = this.spawn;
-    this.transcript.emit({
-      type: 'agent_init',
-      ...OMP_EVENT_SOURCE,
+    const { mode, isInPlace, executable, sessionDir } = this.spawn;
+    this.transcript.introduce({
       external_session_id: this.session.sessionFile ?? sessionDir,
-      cwd: identity.worktreePath,
       model: this.model,
-      tools: [],
       mcp_servers: isInPlace ? [] : [{ name: 'halvoran', status: 'configured' }],
       permission_mode: mode,
       sdk_version: `omp ${executable.version}`,
     });
   }
 
-  private conclude(failure?: string): void {
+  private conclude(end: { answer?: string | null; failure?: string }): void {
     this.transcript.conclude({
-      failure,
+      ...end,
       costUsd: this.projector.turnCostUsd(),
       usage: this.projector.turnUsage(),
       conversationId: this.session.sessionFile,

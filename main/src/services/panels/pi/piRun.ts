@@ -1,4 +1,5 @@
 import { type ChildProcessWithoutNullStreams, spawn as startProcess } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import type { PermissionMode } from '../../../../../shared/types/permissionMode';
 import { parsedJson } from '../../../../../shared/utils/parsedJson';
 import { orchTokenEnv } from '../../../orchestrator/orchTokenRegistry';
@@ -36,15 +37,24 @@ export interface PiSpawn {
   executablePath: string;
   gatePath: string;
   environment: Environment;
+  /** By which pi finds what was said before. */
+  conversationId: string;
 }
 
-/** The same for a panel in every run of the program, so that its conversation goes on. */
-export function piSessionId({ sessionId, spawnKey }: ChildIdentity): string {
-  return `halvoran-${sessionId}-${spawnKey}`.replace(/[^\w.-]/g, '-'); // pi refuses everything else
+/**
+ * The same for a panel in every run of the program, so that its conversation goes on. A step of a workflow begins one of
+ * its own: whoever reviews must not remember having written.
+ */
+export function piSessionId(
+  { sessionId, spawnKey }: ChildIdentity,
+  { agentInvocationStepId: step }: Pick<CliSpawnOptions, 'agentInvocationStepId'>,
+): string {
+  const parts = ['halvoran', sessionId, spawnKey, ...(step ? [step, randomUUID()] : [])];
+  return parts.join('-').replace(/[^\w.-]/g, '-'); // pi refuses everything else
 }
 
 export function buildPiArguments({
-  identity,
+  conversationId,
   options,
   instructions,
   isTrusted,
@@ -52,7 +62,7 @@ export function buildPiArguments({
 }: PiSpawn): string[] {
   const model = resolveAgentModelAlias('pi', options.model);
   return [
-    ...['--mode', 'json', '--session-id', piSessionId(identity)],
+    ...['--mode', 'json', '--session-id', conversationId],
     ...PI_REQUIRED_SPAWN_FLAGS,
     ...['-e', gatePath, isTrusted ? '--approve' : '--no-approve'],
     ...(model ? ['--model', model] : []),
@@ -107,7 +117,7 @@ export class PiProcess implements TurnLaneChild {
 
   constructor(private readonly spawn: PiSpawn) {
     this.identity = spawn.identity;
-    this.conversationId = piSessionId(spawn.identity);
+    this.conversationId = spawn.conversationId;
   }
 
   get pid(): number | undefined {

@@ -5,7 +5,9 @@ import { piLane } from '../../../../../test/agents/ompLane';
 import { temporaryFolder } from '../../../../../test/builders';
 import { answersToolCall } from '../../../../../test/model/scriptedModel';
 import { ApprovalRouter } from '../../../orchestrator/approvalRouter';
+import { selectRunTurns } from '../../../orchestrator/runs/runTurns';
 import { readModelTable } from './piModels';
+import { piSessionId } from './piRun';
 import { evaluatePiVersionPolicy } from './piVersion';
 
 test('a chat shows its work, asks about a command, and goes on with its conversation', async () => {
@@ -38,7 +40,7 @@ test('a chat shows its work, asks about a command, and goes on with its conversa
   ]);
   const said = lane.events.output?.map(({ data }) => (data as { type: string }).type) ?? [];
   expect(said.filter((type) => type !== 'stream_event')).toEqual([
-    ...['session_info', 'assistant', 'user', 'assistant', 'result'],
+    ...['session_info', 'system', 'assistant', 'user', 'assistant', 'result'],
   ]);
   expect(await lane.chat('@again')).toEqual({ resultText: 'Still there.' });
   expect(lane.manager.listOwnedProcesses()).toEqual([]);
@@ -56,7 +58,9 @@ test('a fault of the model fails the turn, a busy one is tried again, and a stop
     isBusy = false;
     return { error: { status: 529, type: 'overloaded_error', message: 'Overloaded' } };
   });
-  expect(await lane.chat('Brew')).toEqual({ resultText: 'Here.' });
+  expect(await lane.chat('Brew', { agentInvocationStepId: 'implement' })).toEqual({ resultText: 'Here.' });
+  const ofStep = { stepId: 'implement', provider: 'pi', text: 'Here.', endedAt: expect.any(String) };
+  expect(selectRunTurns(lane.db, lane.chatRunId)).toMatchObject([ofStep]);
   await expect(lane.chat('Fail')).rejects.toThrow('The tea is cold.');
   const waiting = lane.chat('Wait');
   await vi.waitFor(() => expect(JSON.stringify(lane.model.requests.at(-1))).toContain('Wait'), 20_000);
@@ -73,6 +77,15 @@ test.each([
   ['', false, false],
 ])('the version "%s" can be used: %s', (printed, ok, aboveTested) => {
   expect(evaluatePiVersionPolicy(printed)).toMatchObject({ ok, aboveTested });
+});
+
+test('a panel has one conversation for good, and each step of a workflow its own', () => {
+  const lane = { panelId: 'r', sessionId: 'r', runId: 'r', spawnKey: 'r:task', worktreePath: '/w' };
+  expect(piSessionId(lane, {})).toBe('halvoran-r-r-task');
+  const ofSteps = ['implement', 'review', 'review'].map((step) =>
+    piSessionId(lane, { agentInvocationStepId: step }),
+  );
+  expect(new Set(ofSteps).size).toBe(3);
 });
 
 test('models are read from the columns that pi prints', () => {

@@ -11,7 +11,7 @@ import { type LaneTurn, TurnLaneManager } from '../cli/turnLaneManager';
 import type { ChildIdentity } from '../cli/warmChildren';
 import type { LaneStart } from '../laneArguments';
 import { resolvePiGatePath } from '../omp/gate/ompGatePath';
-import { PiProcess, type PiSpawn } from './piRun';
+import { PiProcess, type PiSpawn, piSessionId } from './piRun';
 import { PiTurn } from './piTurn';
 import { detectPiAvailability } from './piVersion';
 
@@ -47,6 +47,7 @@ export class PiSdkManager extends TurnLaneManager<PiSpawn, PiProcess> implements
     if (runId === identity.panelId) await this.installRoles(runId, worktreePath); // a workflow's, not a chat's
     return {
       ...{ identity, options, executablePath, environment, toolServer },
+      conversationId: piSessionId(identity, options),
       mode: this.modeOf(runId, options.agentPermissionMode),
       instructions: agentInstructions({ sessions, config }, sessionId, options.systemPromptAppend),
       isTrusted: isFolderTrusted(worktreePath),

@@ -46,16 +46,18 @@ export class PiTurn implements LaneTurn {
     const { agent, transcript, spawn } = this;
     try {
       if (this.isStopped) return undefined;
-      transcript.announce({ command: 'pi --mode json', model: this.model, permission_mode: spawn.mode });
+      const common = { model: this.model, permission_mode: spawn.mode };
+      transcript.announce({ ...common, command: 'pi --mode json' });
       transcript.recordInvocation()(agent.conversationId);
+      transcript.introduce({ ...common, external_session_id: agent.conversationId, mcp_servers: [] });
       const exitCode = await agent.run((event) => this.follow(event));
       if (this.isStopped) return undefined;
       const resultText = this.answerAfter(exitCode);
-      this.conclude();
+      this.conclude({ answer: resultText });
       return { resultText };
     } catch (error) {
       if (this.isStopped) return undefined;
-      this.conclude(errorMessage(error));
+      this.conclude({ failure: errorMessage(error) });
       throw error;
     } finally {
       transcript.close();
@@ -89,9 +91,9 @@ export class PiTurn implements LaneTurn {
     return lastAssistantTextIn(this.agentEnd);
   }
 
-  private conclude(failure?: string): void {
+  private conclude(end: { answer?: string | null; failure?: string }): void {
     this.transcript.conclude({
-      failure,
+      ...end,
       costUsd: this.projector.turnCostUsd(),
       usage: this.projector.turnUsage(),
       conversationId: this.agent.conversationId,
