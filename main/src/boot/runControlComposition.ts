@@ -87,6 +87,7 @@ function stoppingDeps(services: AppServices) {
     db: makeDatabaseLike(databaseService),
     runQueues,
     logger,
+    isGoingOn: (runId: string) => services.runExecutor?.isGoingOn(runId) ?? false,
     stopLiveRun: (runId: string) => services.runExecutor?.stopRun(runId) ?? dispatchFacade.abort(runId),
     clearPendingApprovalsForRun: (runId: string) => ApprovalRouter.getInstance().clearPendingForRun(runId),
     clearPendingQuestionsForRun: (runId: string) => QuestionRouter.getInstance().clearPendingForRun(runId),

@@ -115,6 +115,12 @@ export class RunExecutor {
     return this.executions.has(runId);
   }
 
+  /** Whether something is under way that nobody has stopped. */
+  isGoingOn(runId: string): boolean {
+    const execution = this.executions.get(runId);
+    return execution !== undefined && !this.isStopped(execution);
+  }
+
   // The next turn
 
   setPendingNudge(runId: string, text: string, { hideFromTranscript = false } = {}): void {

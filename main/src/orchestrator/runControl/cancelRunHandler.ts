@@ -3,9 +3,8 @@ import type { DatabaseLike } from '../../../../shared/types/seams';
 import { isTerminalStatus, type RunStatus } from '../../../../shared/workflows/runStateMachine';
 import { statement } from '../../database/statement';
 import { errorMessage } from '../../utils/errorMessage';
-import { withRunGuard } from '../runs/runQueueDiscipline';
 import { announceRun, type RunMove, transitionToCanceled } from '../runs/transitions';
-import { type StopRunDeps, stopAgents } from './stopRun';
+import { type StopRunDeps, stopAgents, writeAfterStop } from './stopRun';
 
 export interface CancelRunDeps extends StopRunDeps {
   /** Ends the sprint of the run. */
@@ -53,7 +52,7 @@ export async function stopAndCancel(
 ): Promise<RunMove | null> {
   await stopAgents(runId, deps, name);
   await deps.clearPendingHumanGatesForRun?.(runId);
-  return withRunGuard(deps.runQueues, runId, () => {
+  return writeAfterStop(runId, deps, name, () => {
     const move = deps.db.transaction(() => {
       const outcome = outcomeOf(deps.db, runId) ?? 'canceled'; // one that is there already tells more
       const canceled = transitionToCanceled(deps.db, { runId, outcome });

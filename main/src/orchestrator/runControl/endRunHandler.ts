@@ -1,7 +1,6 @@
-import { withRunGuard } from '../runs/runQueueDiscipline';
 import { announceRun, moveRun, type RunMove, transitionToCanceled } from '../runs/transitions';
 import type { CancelRunDeps } from './cancelRunHandler';
-import { stopAgents } from './stopRun';
+import { stopAgents, writeAfterStop } from './stopRun';
 
 /** Ends a run because its work has been delivered. Whatever it still waited for, nothing goes on afterwards. */
 export async function endRunHandler(
@@ -9,10 +8,10 @@ export async function endRunHandler(
   outcome: 'merged' | 'completed',
   deps: Omit<CancelRunDeps, 'markBatchTerminal'>,
 ): Promise<RunMove | null> {
-  const { db, runQueues } = deps;
+  const { db } = deps;
   await stopAgents(runId, deps, 'endRun');
   await deps.clearPendingHumanGatesForRun?.(runId);
-  return withRunGuard(runQueues, runId, () => {
+  return writeAfterStop(runId, deps, 'endRun', () => {
     const move =
       moveRun(db, runId, {
         from: ['running', 'awaiting_review', 'stuck'],

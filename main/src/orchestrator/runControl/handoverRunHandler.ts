@@ -5,13 +5,13 @@ import { flattenSteps } from '../../../../shared/types/workflows';
 import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
 import { readGateItem } from '../gates/gateItems';
 import type { RunExecutor } from '../runExecutor';
-import { redrive, withRunGuard } from '../runs/runQueueDiscipline';
+import { redrive } from '../runs/runQueueDiscipline';
 import { StepResultStore } from '../runs/stepResultStore';
 import { announceRun, moveRun } from '../runs/transitions';
 import { readRunDefinition } from '../specHash';
 import { selectRun } from '../workflowStore';
 import { composeHandoverBrief } from './handoverBrief';
-import { type StopRunDeps, stopAgents } from './stopRun';
+import { type StopRunDeps, stopAgents, writeAfterStop } from './stopRun';
 
 export interface HandoverRunDeps extends StopRunDeps {
   runExecutor: Pick<RunExecutor, 'requestProgrammaticCancel' | 'setPendingNudge' | 'execute'>;
@@ -53,14 +53,16 @@ export async function handoverRunHandler(
   await stopAgents(runId, deps, 'handoverRun');
   await deps.clearPendingGateItems(runId);
   deps.disposeMonitor(runId);
-  const move = await withRunGuard(deps.runQueues, runId, () => {
+  const move = await writeAfterStop(runId, deps, 'handoverRun', (wasSetGoing) => {
     if (selectRun(db, runId)?.execution_model !== 'programmatic') return null;
     const columns = {
       execution_model: 'orchestrated',
       handed_over_at: new Date().toISOString(),
       claude_session_id: null, // names the conversation of one step; this one is new
     } as const;
-    return moveRun(db, runId, { from: SWITCHABLE_STATUSES, to: 'running', columns, isRevival: true });
+    // Nobody else drives one that had only begun to start.
+    const from = wasSetGoing ? [...SWITCHABLE_STATUSES, 'starting' as const] : SWITCHABLE_STATUSES;
+    return moveRun(db, runId, { from, to: 'running', columns, isRevival: true });
   });
   if (!move) return { noOp: true, reason: 'race' };
   announceRun(db, move);

@@ -3,9 +3,8 @@ import type { NoOp } from '../../../../shared/types/noOp';
 import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
 import { allowedSourcesFor } from '../../../../shared/workflows/runStateMachine';
 import { statement } from '../../database/statement';
-import { withRunGuard } from '../runs/runQueueDiscipline';
 import { announceRun, moveRun } from '../runs/transitions';
-import { type StopRunDeps, stopAgents } from './stopRun';
+import { type StopRunDeps, stopAgents, writeAfterStop } from './stopRun';
 
 export interface PauseRunDeps extends StopRunDeps {
   /** Ends the walk through the steps before its agent, which would otherwise seem to have finished. */
@@ -29,7 +28,7 @@ export async function pauseRunHandler(
   if (run.substrate !== 'sdk') return { noOp: true, reason: 'not_sdk' };
   deps.abortProgrammaticWalk?.(runId);
   await stopAgents(runId, deps, 'pauseRun');
-  const move = await withRunGuard(deps.runQueues, runId, () => {
+  const move = await writeAfterStop(runId, deps, 'pauseRun', () => {
     const paused = moveRun(deps.db, runId, { from: PAUSABLE_STATUSES, to: 'paused' });
     announceRun(deps.db, paused);
     return paused;

@@ -3,13 +3,13 @@ import type { WorkflowRunRow } from '../../../../shared/types/workflowRows';
 import type { WorkflowStep } from '../../../../shared/types/workflows';
 import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
 import type { RunExecutor } from '../runExecutor';
-import { redrive, withRunGuard } from '../runs/runQueueDiscipline';
+import { redrive } from '../runs/runQueueDiscipline';
 import type { StepResultStore } from '../runs/stepResultStore';
 import { announceRun, moveRun } from '../runs/transitions';
 import { readRunDefinition } from '../specHash';
 import type { SprintLaneStore } from '../sprintLaneStore';
 import { selectRun } from '../workflowStore';
-import { type StopRunDeps, stopAgents } from './stopRun';
+import { type StopRunDeps, stopAgents, writeAfterStop } from './stopRun';
 import type { WakeRunDeps } from './wakeRun';
 
 /** Whoever offers to rewind a run asks this list first. */
@@ -83,9 +83,11 @@ export async function rewindRunHandler(
   await deps.clearPendingGateItems(runId);
 
   const { repeated, kept, resetsLanes } = plan;
-  const rewind = db.transaction(() => {
+  const rewind = db.transaction((wasSetGoing: boolean) => {
+    // Nobody else drives one that had only begun to start.
+    const from = wasSetGoing ? [...REWINDABLE_STATUSES, 'starting' as const] : REWINDABLE_STATUSES;
     const columns = { current_step_id: stepId };
-    const move = moveRun(db, runId, { from: REWINDABLE_STATUSES, to: 'starting', isRevival: true, columns });
+    const move = moveRun(db, runId, { from, to: 'starting', isRevival: true, columns });
     if (!move) return null; // before anything else is written
     if (run.batch_id && resetsLanes) lanes.resetFailedLanes(run.batch_id);
     if (run.batch_id) lanes.reopenBatch(run.batch_id); // a failed sprint could not end any more
@@ -96,7 +98,7 @@ export async function rewindRunHandler(
     stepResults.deleteForSteps(runId, repeated);
     return move;
   });
-  const move = await withRunGuard(deps.runQueues, runId, rewind);
+  const move = await writeAfterStop(runId, deps, 'rewindRun', rewind);
   if (!move) return { noOp: true, reason: 'race' };
   announceRun(db, move);
 

@@ -1,6 +1,7 @@
 import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
 import { errorMessage } from '../../utils/errorMessage';
 import type { RunQueueRegistry } from '../runQueueRegistry';
+import { withRunGuard } from '../runs/runQueueDiscipline';
 
 export interface StopRunDeps {
   db: DatabaseLike;
@@ -9,6 +10,8 @@ export interface StopRunDeps {
   stopLiveRun: (runId: string) => Promise<unknown>;
   clearPendingApprovalsForRun: (runId: string) => void;
   clearPendingQuestionsForRun: (runId: string) => void;
+  /** Whether the run does something that nobody has stopped. */
+  isGoingOn?: (runId: string) => boolean;
   logger?: LoggerLike;
 }
 
@@ -26,4 +29,20 @@ export async function stopAgents(runId: string, deps: StopRunDeps, name: string)
     const context = { runId, error: errorMessage(error) };
     deps.logger?.error(`[${name}] the agent of the run could not be stopped`, context);
   }
+}
+
+/**
+ * Writes what becomes of a run whose agents were stopped. Somebody else may have set it going again since. That is
+ * stopped, too: the write would wait for its end, which can be days away. `write` hears whether it was so.
+ */
+export async function writeAfterStop<Result>(
+  runId: string,
+  deps: StopRunDeps,
+  name: string,
+  write: (wasSetGoing: boolean) => Result,
+): Promise<Result> {
+  const wasSetGoing = deps.isGoingOn?.(runId) ?? false;
+  const written = withRunGuard(deps.runQueues, runId, () => write(wasSetGoing));
+  if (wasSetGoing) await stopAgents(runId, deps, name);
+  return written;
 }

@@ -44,6 +44,22 @@ test('a cancel reaches the agent at once, and the run ends when its turn has let
   expect(calls).toHaveLength(3);
 });
 
+test('a cancel also ends what somebody has set going while the agent was being stopped', async () => {
+  const { runId, deps, row } = liveRun();
+  let endAgain: (() => void) | undefined;
+  const setGoing = () => new Promise<void>((resolve) => (endAgain = resolve));
+  const clearPendingHumanGatesForRun = async () =>
+    void deps.runQueues
+      .getOrCreate(runId)
+      .add(setGoing)
+      .then(() => (endAgain = undefined));
+  const stopLiveRun = async () => (await deps.stopLiveRun(), endAgain?.());
+  const isGoingOn = () => endAgain !== undefined;
+  const racing = { ...deps, clearPendingHumanGatesForRun, stopLiveRun, isGoingOn };
+  expect(await cancelRunHandler(runId, racing)).toEqual({ success: true });
+  expect(row().status).toBe('canceled');
+});
+
 test('an agent that cannot be stopped keeps no run alive, and whoever ends it first decides how', async () => {
   const { runId, deps, row, letGo } = liveRun({ outcome: 'pr_open' });
   deps.stopLiveRun.mockImplementation(async () => {
