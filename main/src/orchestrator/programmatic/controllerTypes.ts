@@ -369,6 +369,8 @@ export interface ControllerHost {
   ): string | null;
   /** What the person wrote when they answered the gate. */
   readGateResolutionNote?(stepId: string): string | undefined;
+  /** Which of these steps' gates was answered last, if that answer asks for a revision. */
+  findRevisionRequest?(stepIds: string[]): string | undefined;
   /** Comes back when nothing blocks the run any more. */
   awaitBlockingReviewItems?(runId: string, signal?: AbortSignal): Promise<'proceed'>;
 

@@ -139,6 +139,17 @@ test('agents read what the run has decided so far', async () => {
   for (const { prompt } of spawns) expect(prompt).toMatch(/a time sheet[^]*for small shops/);
 });
 
+test('a revision that was cut off is still asked for, until the gate is passed', async () => {
+  const definition = workflowOf(agentStep('make'), gateStep('look', { loopback: 'make' }), agentStep('tidy'));
+  const { db, run, runId, spawns } = runOf(definition);
+  insertRow(db, 'review_items', {
+    ...{ id: 'gate', project_id: 1, run_id: runId, kind: 'decision', title: 'Look', status: 'resolved' },
+    ...{ source: 'gate:human-step:look', resolution: 'revise: use tabs' },
+  });
+  await run({ resumeFromStepId: 'make', completedStepIds: [] });
+  expect(spawns.map(({ prompt }) => prompt.includes('use tabs'))).toEqual([true, false]);
+});
+
 test('a lane that a restart cut off begins anew, and finished ones stay finished', async () => {
   const { board, db, lanes, logger, runId, run, spawns } = runOf(workflowOf(lanesStep(['implement'])));
   const tasks = await Promise.all(['a', 'b', 'c', 'd'].map(() => board.add('task')));

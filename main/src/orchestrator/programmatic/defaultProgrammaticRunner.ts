@@ -13,7 +13,7 @@ import { resolveRunFrozenSpec } from '../specHash';
 import { sweepBuildBreaks } from './buildBreaks';
 import type { FanOutDriver, ProgrammaticRunContext, ProgrammaticRunner, StepReport } from './controllerTypes';
 import type { EnvironmentActions } from './environmentActions';
-import { readGateResolutionNote, readStepGrounding } from './groundingReaders';
+import { findRevisionRequest, readGateResolutionNote, readStepGrounding } from './groundingReaders';
 import { type LaneBuildSlots, laneBuildSlotsDisabled } from './laneBuildSlots';
 import type { MonitorContext } from './monitor/chatPrompts';
 import type { RunMonitor } from './monitorTypes';
@@ -203,6 +203,7 @@ export class DefaultProgrammaticRunner implements ProgrammaticRunner {
       recordStepResult: deps.stepResultRecorder,
       setRetryGuidance: (stepId, text) => void retryGuidance.set(stepId, text),
       readGateResolutionNote: (stepId) => readGateResolutionNote(db, runId, stepId),
+      findRevisionRequest: (stepIds) => findRevisionRequest(db, runId, stepIds),
       sweepBuildBreaks: () => sweepBuildBreaks(db, runId),
       environmentActions: deps.createEnvironmentActions?.(worktreePath),
       fanOut: this.fanOutProvider(runId, worktreePath),

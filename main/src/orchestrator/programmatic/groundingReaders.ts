@@ -14,6 +14,7 @@ import { parsedJson } from '../../../../shared/utils/parsedJson';
 import type { SolutionThoroughness } from '../../../../shared/utils/thoroughness';
 import { APPROVE_RUNBOOK_STEP_ID } from '../../../../shared/workflows/builtInDefinitions';
 import { statement } from '../../database/statement';
+import { gateDecisionFromResolution } from '../gateDecision';
 import { selectFindingForSeed } from '../inbox/findings';
 import { parseSeedIds, renderSelectedFindings } from '../runs/seedBlocks';
 import { composeDesignSurfaces } from './designSurfaces';
@@ -103,6 +104,22 @@ function readGateResolution(db: DatabaseLike, runId: string, stepId: string): st
 /** What a person wrote when they answered a gate. */
 export function readGateResolutionNote(db: DatabaseLike, runId: string, stepId: string): string | undefined {
   return parseGateResolution(readGateResolution(db, runId, stepId))?.note;
+}
+
+const latestAnswer = statement<
+  [{ runId: string; prefix: string; stepIds: string }],
+  { stepId: string; resolution: string | null }
+>(`
+  SELECT step.value AS stepId, item.resolution FROM review_items item
+  JOIN json_each(@stepIds) step ON item.source = @prefix || step.value
+  WHERE item.run_id = @runId AND item.status = 'resolved'
+  ORDER BY julianday(item.updated_at) DESC, item.rowid DESC LIMIT 1`);
+
+/** The gate of these at which a person has last decided, if they want something revised. */
+export function findRevisionRequest(db: DatabaseLike, runId: string, stepIds: string[]): string | undefined {
+  const ids = { runId, prefix: HUMAN_GATE_SOURCE_PREFIX, stepIds: JSON.stringify(stepIds) };
+  const answer = attempt(() => latestAnswer(db).get(ids));
+  return answer && gateDecisionFromResolution(answer.resolution) === 'revise' ? answer.stepId : undefined;
 }
 
 const ideaVerdicts = statement<[runId: string], { resolution: string | null }>(`

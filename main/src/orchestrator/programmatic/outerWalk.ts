@@ -106,6 +106,7 @@ export class OuterWalk {
     this.walk.assertGoingOn();
     const isResumedHere = step.id === this.resumeAt;
     if (this.passOver(step)) return {};
+    if (isResumedHere) this.reviews.resumeRevision(step, visit.phase.steps);
     const skip = this.skipUnwanted(step);
     if (skip) return this.settle(visit, skip);
     // A gate that was open when the application ended would wait here for its own answer.

@@ -60,6 +60,7 @@ export interface ProgrammaticRunHostArgs {
   /** In place of asking the supervisor for its advice. */
   onGateOpened?: (step: WorkflowStep, ctx: GateContext, snapshot: GateOpenedSnapshot) => unknown;
   readGateResolutionNote?: (stepId: string) => string | undefined;
+  findRevisionRequest?: (stepIds: string[]) => string | undefined;
   readAdversarialReview?: (options?: { reportedSinceMs?: number }) => string | undefined;
   /** Comes back when everything that was filed so far can be read. */
   awaitReviewWritesSettled?: (projectId: number) => Promise<void>;
@@ -174,6 +175,10 @@ export class ProgrammaticRunHost implements ControllerHost {
   readGateResolutionNote(stepId: string): string | undefined {
     const read = () => this.args.readGateResolutionNote?.(stepId);
     return this.seams.attempt('gate resolution note read failed', read, { stepId });
+  }
+
+  findRevisionRequest(stepIds: string[]): string | undefined {
+    return this.args.findRevisionRequest?.(stepIds);
   }
 
   readAdversarialReview(options?: { reportedSinceMs?: number }): string | undefined {

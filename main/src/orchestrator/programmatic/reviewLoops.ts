@@ -1,4 +1,4 @@
-import type { WorkflowStep } from '../../../../shared/types/workflows';
+import { isHumanGate, type WorkflowStep } from '../../../../shared/types/workflows';
 import { withoutAbsent } from '../../../../shared/utils/withoutAbsent';
 import { type AdversarialReviewDoc, parseAdversarialReviewDoc } from '../adversarialReviewDoc';
 import type {
@@ -92,6 +92,19 @@ export class ReviewRounds {
       round: (review && this.rounds.get(review.id)?.length) || undefined,
       ...this.bound(),
     });
+  }
+
+  /** An earlier walk of the run ended before what a person asked for in this phase was done. */
+  resumeRevision(step: WorkflowStep, phaseSteps: readonly WorkflowStep[]): void {
+    const gates = phaseSteps.filter((other) => other === step || isHumanGate(other));
+    const { host } = this.walk;
+    const asked = this.walk.tell('looking for a revision', () =>
+      host.findRevisionRequest?.(gates.map(({ id }) => id)),
+    );
+    const gate = gates.find(({ id }) => id === asked);
+    if (!gate) return;
+    const { gateStepId, note } = this.revisionOf(gate, phaseSteps);
+    this.revision = withoutAbsent({ gateStepId, note }); // with the latest review, which that person saw
   }
 
   /** Before the reviewer starts: it reports its review while it works. */
