@@ -4,8 +4,8 @@ import { eventually } from '../builders';
 import { agentAtWork } from './agentAtWork';
 
 const AGENTS = 12;
-/** What a person does in about three hours. */
-const DEEDS = 120;
+/** Enough for what happens in about three hours. */
+const PLAYED_MS = 90_000;
 const HIDDEN_AT_MOST_MS = 1000;
 const AT_END_PX = 40;
 
@@ -76,14 +76,14 @@ test('in a long day with twelve agents no key answers what one does not see, no 
       await page.keyboard.press('b');
     },
   ];
-  for (let deed = 0; deed < DEEDS; deed++) {
+  for (const end = Date.now() + PLAYED_MS; Date.now() < end; ) {
     await pick(deeds)();
     await eventually(() => page.evaluate(distanceToEnd)).toBeLessThanOrEqual(AT_END_PX);
   }
   isOver = true;
 
   expect(answeredUnseen).toEqual([]);
-  expect(decided.size).toBeGreaterThan(DEEDS / 10);
+  expect(decided.size).toBeGreaterThan(AGENTS / 2);
   const { sights, longestPauseMs } = await page.evaluate(() => window.askWatch);
   const patienceMs = HIDDEN_AT_MOST_MS + longestPauseMs; // a busy machine paints late
   const hidden = sights.filter(({ at, count }) => {

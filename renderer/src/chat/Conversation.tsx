@@ -107,7 +107,7 @@ function Rows({
     measureElement: measureWhileShown,
   });
   useLayoutEffect(() => virtualizer.scrollToEnd(), [virtualizer]);
-  const end = useEnd(scroller, isOpening);
+  const end = useEnd(scroller);
   useLayoutEffect(() => {
     toEnd.current = end.go;
   });
@@ -126,7 +126,7 @@ function Rows({
   const lastItem = items.at(-1);
   return (
     <>
-      {sessionId && <Finder panelId={talkId} rows={rows} list={virtualizer} onFound={end.leave} />}
+      {sessionId && <Finder panelId={talkId} rows={rows} list={virtualizer} onFound={end.letGo} />}
       <div
         className="chat"
         role="log"
@@ -135,7 +135,9 @@ function Rows({
         tabIndex={0}
         ref={scroller}
         onClickCapture={({ target }) => {
-          if (target instanceof Element && target.closest('[aria-expanded]')) holdStill();
+          if (!(target instanceof Element && target.closest('[aria-expanded]'))) return;
+          holdStill();
+          end.letGo();
         }}
       >
         <div style={{ height: first?.start ?? 0 }} />

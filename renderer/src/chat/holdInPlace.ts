@@ -52,22 +52,29 @@ export function measureWhileShown(
 export interface End {
   isAt: boolean;
   go: () => void;
-  leave: () => void;
+  /** Before something leads elsewhere: what was sought, or what the person opens. */
+  letGo: () => void;
 }
 
 /**
  * Whoever is at the end stays there, whatever comes or changes its height, also while the conversation is hidden.
  * Only the person leaves it.
  */
-export function useEnd(scroller: RefObject<HTMLElement | null>, isOpening: boolean): End {
+export function useEnd(scroller: RefObject<HTMLElement | null>): End {
   const [isAt, setAt] = useState(true);
   const hold = useRef(() => {});
+  const isFree = useRef(false);
+  const last = useRef({ deedAt: Number.NEGATIVE_INFINITY, scrollTop: 0 });
   // Also after a row was measured, which draws the list anew.
   useLayoutEffect(() => {
     hold.current = () => {
       const element = scroller.current;
-      if (!isAt || isOpening || !element) return;
-      if (element.clientHeight > 0 && distanceToEnd(element) > 1) element.scrollTop = element.scrollHeight;
+      if (!isAt || isFree.current || !element?.clientHeight) return;
+      // Drawing what comes into sight is quicker than the news that the person has scrolled there.
+      const hasLeft = isByHand(last.current.deedAt) && element.scrollTop < last.current.scrollTop;
+      if (hasLeft) return;
+      if (distanceToEnd(element) > 1) element.scrollTop = element.scrollHeight;
+      last.current.scrollTop = element.scrollTop;
     };
     hold.current();
   });
@@ -75,15 +82,14 @@ export function useEnd(scroller: RefObject<HTMLElement | null>, isOpening: boole
   useEffect(() => {
     const element = scroller.current;
     if (!element) return;
-    let deedAt = Number.NEGATIVE_INFINITY;
     const noteDeed = (event: Event) => {
       const isHovering = event.type === 'pointermove' && event instanceof PointerEvent && event.buttons === 0;
-      if (!isHovering) deedAt = performance.now();
+      if (!isHovering) last.current.deedAt = performance.now();
     };
     const look = () => {
       if (element.clientHeight === 0) return;
-      if (distanceToEnd(element) <= AT_END_PX) setAt(true);
-      else if (performance.now() - deedAt < BY_HAND_MS) setAt(false);
+      if (isNearEnd(element)) setAt(true);
+      else if (isByHand(last.current.deedAt)) setAt(false);
     };
     // The conversation is shown again, or the window has another size.
     const observer = new ResizeObserver(() => hold.current());
@@ -96,12 +102,14 @@ export function useEnd(scroller: RefObject<HTMLElement | null>, isOpening: boole
       element.removeEventListener('scroll', look);
     };
   }, [scroller]);
-  const leave = () => {
-    setAt(false);
-    // What is sought may stand there.
-    setTimeout(() => scroller.current && setAt(distanceToEnd(scroller.current) <= AT_END_PX), BY_HAND_MS);
+  const letGo = () => {
+    isFree.current = true;
+    setTimeout(() => {
+      isFree.current = false;
+      if (scroller.current?.clientHeight) setAt(isNearEnd(scroller.current));
+    }, BY_HAND_MS);
   };
-  return { isAt, go: () => setAt(true), leave };
+  return { isAt, go: () => setAt(true), letGo };
 }
 
 /** Nearer to the end than this, the person reads along. */
@@ -110,5 +118,10 @@ export const AT_END_PX = 40;
 const BY_HAND_MS = 400;
 const SCROLLING_DEEDS = ['wheel', 'touchmove', 'pointerdown', 'pointermove', 'keydown'];
 
+const isByHand = (deedAt: number): boolean => performance.now() - deedAt < BY_HAND_MS;
+
 const distanceToEnd = ({ scrollHeight, clientHeight, scrollTop }: HTMLElement): number =>
   scrollHeight - clientHeight - scrollTop;
+
+const isNearEnd = (element: HTMLElement | null): boolean =>
+  element !== null && distanceToEnd(element) <= AT_END_PX;
