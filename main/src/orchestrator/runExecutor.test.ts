@@ -113,6 +113,7 @@ test.each([
     await Promise.all([stopped, execution]);
     expect(status()).toBe('running');
     expect(logger.lines).toEqual([]);
+    expect(executor.dequeueInput(runId, 'and then?')).toBe(true); // it waits for the next turn
   }
 });
 

@@ -236,6 +236,7 @@ export class RunExecutor {
   disposeMonitorResources(runId: string): void {
     MonitorRegistry.getInstance().unregister(runId);
     this.steering.dispose(runId);
+    this.next.takeAll(runId);
   }
 
   // One execution

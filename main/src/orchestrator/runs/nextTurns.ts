@@ -41,8 +41,8 @@ export class NextTurns {
     return texts?.join('\n\n');
   }
 
+  /** What a person has said stays: it is for the turn after the one that was cut off. */
   forget(runId: string): void {
     this.staged.delete(runId);
-    this.saidMeanwhile.delete(runId);
   }
 }
