@@ -10,6 +10,7 @@ import { composeGateBody, type GateOptions } from './gates/gateBody';
 import {
   findPendingDecision,
   findPendingPause,
+  findUnheardAnswer,
   type GateItem,
   type PendingSystemicPause,
   readGateItem,
@@ -92,7 +93,11 @@ export class HumanStepManager {
   }
 
   async findPendingGate(runId: string, stepId: string): Promise<string | null> {
-    return findPendingDecision(this.db, runId, HUMAN_GATE_SOURCE_PREFIX + stepId);
+    return this.findPendingNow(runId, stepId);
+  }
+
+  findUnheardAnswer(runId: string, stepId: string): string | null {
+    return this.findPendingNow(runId, stepId) ? null : findUnheardAnswer(this.db, runId, stepId);
   }
 
   async findPendingItemBySource(runId: string, source: string): Promise<string | null> {
@@ -175,6 +180,10 @@ export class HumanStepManager {
     if (stepId !== APPROVE_IDEAS_STEP_ID) return null;
     const ideaRefs = listApproveIdeasBatchRows(this.db, runId).map(({ ref }) => ref);
     return ideaRefs.length > 0 ? { kind: 'decision', gate: stepId, ideaRefs } : null;
+  }
+
+  private findPendingNow(runId: string, stepId: string): string | null {
+    return findPendingDecision(this.db, runId, HUMAN_GATE_SOURCE_PREFIX + stepId);
   }
 
   private dismissGates(runId: string, prefixes: readonly string[]): Promise<number> {

@@ -1,7 +1,8 @@
 /** Reads of the inbox items at which runs stand still. An item nobody can read is as good as none. */
 import type { ReviewItemStatus } from '../../../../shared/types/reviews';
-import { SYSTEMIC_PAUSE_SOURCE_PREFIX } from '../../../../shared/types/reviews';
+import { HUMAN_GATE_SOURCE_PREFIX, SYSTEMIC_PAUSE_SOURCE_PREFIX } from '../../../../shared/types/reviews';
 import type { DatabaseLike } from '../../../../shared/types/seams';
+import { readIfThere } from '../../database/olderSchema';
 import { statement } from '../../database/statement';
 import { hasReviewItemsTable } from '../reviewItemListing';
 
@@ -55,6 +56,18 @@ export function readGateItem(db: DatabaseLike, reviewItemId: string): GateItem |
   } catch {
     return null;
   }
+}
+
+const unheardAnswer = statement<[runId: string, stepId: string, source: string], { id: string }>(`
+  SELECT item.id FROM review_items item JOIN step_results step ON step.run_id = item.run_id
+  WHERE step.run_id = ? AND step.step_id = ? AND step.outcome = 'canceled'
+    AND item.source = ? AND item.kind = 'decision' AND item.status = 'resolved'
+  ORDER BY item.created_at DESC, item.id DESC LIMIT 1`);
+
+/** What a person decided while nobody waited for it: the run had been paused at this gate. */
+export function findUnheardAnswer(db: DatabaseLike, runId: string, stepId: string): string | null {
+  const source = HUMAN_GATE_SOURCE_PREFIX + stepId;
+  return readIfThere(() => unheardAnswer(db).get(runId, stepId, source)?.id) ?? null;
 }
 
 const latestSettled = statement<

@@ -26,6 +26,8 @@ export interface HumanGateOpener {
   /** Null when the gate is open already. */
   openHumanGate(runId: string, stepId: string, title: string, options?: GateOptions): Promise<string | null>;
   findPendingGate?(runId: string, stepId: string): Promise<string | null>;
+  /** Where a person has answered while the run did not listen. */
+  findUnheardAnswer?(runId: string, stepId: string): string | null;
   readGateItem?(reviewItemId: string): GateItem | null;
   /** Brings about what the decision stands for, before the run goes on. */
   onGateResolved?(gate: SettledGate): Promise<unknown>;
@@ -84,6 +86,9 @@ export class ReviewQueueHumanGate implements HumanGate {
     };
     const title = step.gateHeader || step.name;
     const given = Object.keys(options).length > 0 ? options : undefined;
+    // The gate of a step that has failed asks about what is wrong now.
+    const unheard = failure ? null : this.opener.findUnheardAnswer?.(runId, step.id);
+    if (unheard) return { reviewItemId: unheard, resumed: true };
     // An item that was settled between the two questions is neither new nor pending. The gate then opens anew.
     for (let attempt = 0; attempt < 2; attempt++) {
       const opened = await this.opener.openHumanGate(runId, step.id, title, given);
