@@ -24,6 +24,7 @@ import { ReviewItemRouter } from '../orchestrator/reviewItemRouter';
 import { setMonitorRehydrator } from '../orchestrator/rpc/routers/monitor';
 import { buildResolveDeps } from '../orchestrator/rpc/routers/reviewItems';
 import type { RunControl } from '../orchestrator/rpc/routers/runs';
+import { describeRewind } from '../orchestrator/runControl/rewindRunHandler';
 import type { RunExecutor } from '../orchestrator/runExecutor';
 import { readRunDefinition } from '../orchestrator/specHash';
 import { SprintLaneStore } from '../orchestrator/sprintLaneStore';
@@ -126,17 +127,8 @@ function actionsOf(runId: string, deps: ActionDeps): MonitorActions {
       }),
     async rewindToStep({ stepId }) {
       const answer = await runControl.rewind(runId, stepId);
-      if ('noOp' in answer) return refused(refusalText(rewindRefusals(stepId), answer, 'Rewind'));
-      const { abortedLiveWalk, fanOutKeptSettled } = answer;
-      return done(
-        [
-          `Rewound the run to step '${stepId}' — re-running from there now.`,
-          abortedLiveWalk ? ' Stopped the in-flight work first.' : '',
-          fanOutKeptSettled
-            ? ' Already-integrated sprint work stays settled — only the surrounding steps re-run.'
-            : '',
-        ].join(''),
-      );
+      const message = describeRewind(stepId, answer);
+      return 'noOp' in answer ? refused(message) : done(message);
     },
     async rewindLaneToStep({ taskRef, stepId }) {
       const answer = await runControl.rewindLane(runId, taskRef, stepId);
@@ -215,18 +207,6 @@ const HANDOVER_REFUSALS: Refusals = {
     "The run isn't in a state that can be handed over — it must be running, resting, or failed.",
   race: 'The run changed state mid-handover — try again.',
 };
-
-const rewindRefusals = (stepId: string): Refusals => ({
-  not_found: 'Run not found.',
-  not_programmatic: 'Only programmatic runs can be rewound.',
-  not_rewindable: "The run isn't in a rewindable state — it must be running, resting, failed, or paused.",
-  unknown_step: `Step '${stepId}' is not one of this workflow's timeline steps — rewind targets the run's own steps, not a sprint task's inner steps.`,
-  target_not_prior:
-    "That step is ahead of the run's current position — rewind only goes backward. To jump forward, skip the steps in between instead.",
-  fanout_settled:
-    'Every sprint task in this run is already integrated — nothing would re-run at that fan-out step. Rewind to an earlier step instead, or add a task first.',
-  race: 'The run changed state mid-rewind — try again.',
-});
 
 const laneRefusals = (taskRef: string, stepId: string): Refusals => ({
   not_found: 'Run not found.',
