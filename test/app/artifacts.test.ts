@@ -65,6 +65,13 @@ test('a plan shows its documents, revises them as asked at its gate, and a kept 
   );
   expect(await git(['status', '--porcelain'], worktree)).toBe('');
   await eventually(async () => (await gate())?.source).toBe('gate:human-step:approve-design');
+  await rpc.reviewItems.resolve.mutate({
+    ...{ projectId, reviewItemId: (await gate())!.id },
+    outcome: 'approve',
+  });
+  const approved = async () =>
+    (await rpc.ideaComponents.get.query({ ideaId })).find(({ component }) => component === 'prototype');
+  await eventually(approved).toMatchObject({ state: 'complete', sourceRunId: runId });
   await rpc.runs.cancel.mutate({ runId });
   const links = await rpc.artifacts.listByIdea.query({ ideaId });
   expect(links.map(({ artifact }) => artifact?.label)).toEqual([

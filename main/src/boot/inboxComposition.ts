@@ -1,3 +1,4 @@
+import { loadCanonicalPrototypeHtml } from '../ipc/artifactHtml';
 import type { AppServices } from '../ipc/services';
 import { buildApprovalCreatedEvent, selectPendingApprovals } from '../orchestrator/approvalListing';
 import {
@@ -5,24 +6,42 @@ import {
   type ApprovalRequest,
   ApprovalRouter,
 } from '../orchestrator/approvalRouter';
+import { ArtifactRouter } from '../orchestrator/artifactRouter';
 import { handleEntityWrite } from '../orchestrator/autoMintArtifacts';
 import { makeDatabaseLike } from '../orchestrator/databaseLike';
+import { bindApprovedDesignsForRun } from '../orchestrator/design/flowDesignBinding';
 import { GateSideEffects } from '../orchestrator/gateSideEffects';
 import { HumanStepManager } from '../orchestrator/humanStepManager';
+import { IdeaComponentRouter } from '../orchestrator/ideaComponents';
 import { buildQuestionCreatedEvent } from '../orchestrator/questionListing';
 import { type QuestionRequest, QuestionRouter } from '../orchestrator/questionRouter';
 import { ReviewItemRouter } from '../orchestrator/reviewItemRouter';
 import { approvalEvents, emitGuarded, questionEvents } from '../orchestrator/rpc/events';
+import { getHalvoranSubdirectory } from '../utils/halvoranDirectory';
 import type { BootHooks } from './bootStep';
 
 /** Everything that waits for a person. Everybody else reaches it through `getInstance()`. */
-export function createInbox({ databaseService, dockBadgeService, logger }: AppServices): BootHooks {
+export function createInbox(services: AppServices): BootHooks {
+  const { databaseService, dockBadgeService, logger } = services;
   const db = makeDatabaseLike(databaseService);
   const reviewItemRouter = ReviewItemRouter.initialize(db);
   HumanStepManager.initialize(db, {
     refreshIdeaDocuments: (runId) => handleEntityWrite(db, runId, 'idea', logger),
   });
-  GateSideEffects.initialize({ db, reviewItemRouter, logger });
+  GateSideEffects.initialize({
+    ...{ db, reviewItemRouter, logger },
+    bindDesigns: (run) =>
+      bindApprovedDesignsForRun(
+        {
+          ...{ db, logger },
+          artifacts: ArtifactRouter.getInstance(),
+          ideaComponentRouter: IdeaComponentRouter.getInstance(),
+          snapshotBaseDir: getHalvoranSubdirectory('artifacts', 'designs'),
+          loadPrototypeHtml: ({ runId, atype }) => loadCanonicalPrototypeHtml(services, { runId, atype }),
+        },
+        run,
+      ),
+  });
 
   const approvals = ApprovalRouter.initialize(db, logger);
   approvals.on('approvalCreated', (request: ApprovalRequest) =>

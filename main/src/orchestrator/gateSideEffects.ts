@@ -17,6 +17,7 @@ import { parseThoroughnessDeclaration } from '../../../shared/utils/thoroughness
 import { statement } from '../database/statement';
 import { errorMessage } from '../utils/errorMessage';
 import { type AdversarialReviewEntry, parseAdversarialReviewDoc } from './adversarialReviewDoc';
+import type { FlowDesignBinding } from './design/flowDesignBinding';
 import { gateDecisionFromResolution } from './gateDecision';
 import { readAdversarialReview, readAdversarialReviewReportedAtMs } from './gates/adversarialReviewGateBody';
 import { findLatestSettledGate } from './gates/gateItems';
@@ -35,15 +36,10 @@ export interface GateSideEffectsRequest {
   reviewItemId?: string;
 }
 
-export interface BoundDesigns {
-  bound: number;
-  skipped: number;
-}
-
 export interface GateSideEffectsDeps {
   db: DatabaseLike;
   /** Keeps the run's prototype as the approved design of these ideas. */
-  bindDesigns?: (run: { runId: string; projectId: number; ideaIds: string[] }) => Promise<BoundDesigns>;
+  bindDesigns?: (run: { runId: string; projectId: number; ideaIds: string[] }) => Promise<FlowDesignBinding>;
   reviewItemRouter?: Pick<ReviewItemRouter, 'applyReviewItem'>;
   emitProjectUpdated?: (projectId: number) => unknown;
   logger?: LoggerLike;
@@ -113,10 +109,10 @@ export class GateSideEffects {
 
   async bind(runId: string, projectId: number, ideaIds: string[]): Promise<void> {
     if (ideaIds.length === 0) return;
-    const counts = await this.deps.bindDesigns?.({ runId, projectId, ideaIds });
-    if (counts?.bound) {
-      this.deps.logger?.info('[gateSideEffects] approved designs bound', { runId, ...counts });
-    }
+    const designs = await this.deps.bindDesigns?.({ runId, projectId, ideaIds });
+    if (!designs?.bound.length) return;
+    const counts = { bound: designs.bound.length, skipped: designs.skipped.length };
+    this.deps.logger?.info('[gateSideEffects] approved designs bound', { runId, ...counts });
   }
 
   /** A level is never guessed. */

@@ -104,7 +104,7 @@ test('only the ideas that a person approved get their designs', async () => {
   const actor = { actor: 'agent:planner', runId };
   const ideas = [await add('idea', actor), await add('idea', actor)];
   const refs = ideas.map((id) => db.prepare('SELECT ref FROM ideas WHERE id = ?').pluck().get(id) as string);
-  const bindDesigns = vi.fn(async () => ({ bound: 1, skipped: 0 }));
+  const bindDesigns = vi.fn(async () => ({ bound: [ideas[0]!], skipped: [] }));
   const effects = GateSideEffects.initialize({ db, bindDesigns });
   const verdicts = { [refs[0]!]: 'approve', [refs[1]!]: 'deny', 'IDEA-999': 'approve' };
   const resolution = `idea-verdicts:${JSON.stringify(verdicts)}`;
