@@ -50,7 +50,16 @@ export function useSessionDocuments(session: Session): readonly RunDocument[] | 
   }, [data, error, runId, chatRunId]);
 }
 
-export function documentsOf(artifacts: readonly Artifact[]): RunDocument[] {
+/** What one run has made so far. */
+export function useRunDocuments(runId: string, projectId: number): readonly RunDocument[] {
+  const { data } = useLiveQuery(
+    queries.artifacts.listByRun.queryOptions({ runId }),
+    fromSubscription(mainProcess.artifacts.onArtifactChanged, { projectId }),
+  );
+  return useMemo(() => documentsOf(data ?? []), [data]);
+}
+
+function documentsOf(artifacts: readonly Artifact[]): RunDocument[] {
   const documents = new Map<string, RunDocument>();
   for (const artifact of artifacts) {
     const { runId, atype, label } = artifact;

@@ -3,6 +3,8 @@ import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
 import { flattenSteps, isHumanGate } from '../../../shared/types/workflows';
 import type { Ask } from '../asks/ask';
 import { Markdown } from '../components/documents/Markdown';
+import { DocumentContent } from '../documents/DocumentContent';
+import { useRunDocuments } from '../documents/documentsData';
 import { refsToJudge } from '../inbox/asks/gateAsk';
 import { useInboxItems } from '../inbox/inboxData';
 import { JudgeEach } from '../inbox/JudgeEach';
@@ -21,23 +23,31 @@ export function GateText({ ask, run, before }: GateTextProps) {
   const item = useInboxItems(run.project_id, 'pending').data?.find(({ id }) => id === ask.id);
   const steps = flattenSteps(useRunDefinition(run.id) ?? null);
   const turns = useTurns(run.id);
+  const documents = useRunDocuments(run.id, run.project_id);
   const end = steps.findIndex(({ id }) => id === before);
   const lastGate = steps.slice(0, Math.max(0, end)).findLastIndex(isHumanGate);
   const results = steps.slice(lastGate + 1, Math.max(0, end)).flatMap((step) => {
-    const turn = turns.findLast(({ stepId, taskId }) => stepId === step.id && !taskId);
-    return turn?.text ? [{ step, text: turn.text }] : [];
+    const document = documents.find(({ atype }) => atype === step.outputArtifact?.atype);
+    const text = turns.findLast(({ stepId, taskId }) => stepId === step.id && !taskId)?.text;
+    return document || text ? [{ step, document, text }] : [];
   });
   return (
     <div className="gate-text" tabIndex={0}>
-      <div className="doc">
-        {item?.body && <Markdown text={item.body} />}
-        {results.map(({ step, text }) => (
-          <section key={step.id}>
+      {item?.body && (
+        <div className="doc">
+          <Markdown text={item.body} />
+        </div>
+      )}
+      {results.map(({ step, document, text = '' }) =>
+        document ? (
+          <DocumentContent key={step.id} document={document} projectId={run.project_id} />
+        ) : (
+          <section key={step.id} className="doc">
             <h2 className="h4">{step.name}</h2>
             <Markdown text={text} />
           </section>
-        ))}
-      </div>
+        ),
+      )}
       {item && refsToJudge(item).length > 0 && <JudgeEach item={item} />}
       {item?.source?.startsWith(SYSTEMIC_PAUSE_SOURCE_PREFIX) && <SwitchAgents run={run} />}
     </div>

@@ -39,7 +39,7 @@ export function IdeaTexts({ runId, projectId, kind }: IdeaTextsProps) {
             key={idea.id}
             document={{ runId, atype: kind, sourceRef: idea.id }}
             projectId={projectId}
-            title={idea.title}
+            title={kind === 'arch-design' && texts.length === 1 ? 'Architecture' : idea.title}
             text={text}
           />
         ),

@@ -35,9 +35,13 @@ export const markPassages =
 
 /** What the person has selected in the text below `root`. */
 export function selectedPassage(root: HTMLElement, selection: Selection | null): Passage | undefined {
-  const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
-  const quote = range?.toString().trim();
-  if (!range || !quote || !root.contains(range.commonAncestorContainer)) return undefined;
+  const range = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
+  if (!range?.intersectsNode(root)) return undefined;
+  // Three clicks on the last paragraph select up to whatever comes after the text.
+  if (!root.contains(range.startContainer)) range.setStart(root, 0);
+  if (!root.contains(range.endContainer)) range.setEnd(root, root.childNodes.length);
+  const quote = range.toString().trim();
+  if (!quote) return undefined;
   const before = document.createRange();
   before.selectNodeContents(root);
   before.setEnd(range.startContainer, range.startOffset);
