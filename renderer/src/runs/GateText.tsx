@@ -21,6 +21,7 @@ interface GateTextProps {
 /** What is to be decided, above the answers: what the gate says, and what came of the steps since the last one. */
 export function GateText({ ask, run, before }: GateTextProps) {
   const item = useInboxItems(run.project_id, 'pending').data?.find(({ id }) => id === ask.id);
+  const isPause = item?.source?.startsWith(SYSTEMIC_PAUSE_SOURCE_PREFIX);
   const steps = flattenSteps(useRunDefinition(run.id) ?? null);
   const turns = useTurns(run.id);
   const documents = useRunDocuments(run.id, run.project_id);
@@ -35,7 +36,7 @@ export function GateText({ ask, run, before }: GateTextProps) {
     <div className="gate-text" tabIndex={0}>
       {item?.body && (
         <div className="doc">
-          <Markdown text={item.body} />
+          <Markdown text={isPause ? withoutAnswers(item.body) : item.body} />
         </div>
       )}
       {results.map(({ step, document, text = '' }) =>
@@ -49,7 +50,10 @@ export function GateText({ ask, run, before }: GateTextProps) {
         ),
       )}
       {item && refsToJudge(item).length > 0 && <JudgeEach item={item} />}
-      {item?.source?.startsWith(SYSTEMIC_PAUSE_SOURCE_PREFIX) && <SwitchAgents run={run} />}
+      {isPause && <SwitchAgents run={run} />}
     </div>
   );
 }
+
+/** They stand below, under the names that they have here. */
+const withoutAnswers = (body: string): string => body.replace(/\n+\*\*Retry now\*\*.*$/m, '');

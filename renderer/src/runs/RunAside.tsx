@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useRef, useState } from 'react';
+import type { Session } from '../../../shared/types/session';
 import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
 import { flattenSteps, type WorkflowDefinition } from '../../../shared/types/workflows';
 import { keyInWords } from '../agents/groups';
@@ -14,6 +15,7 @@ import { Markdown } from '../components/documents/Markdown';
 import { mainProcess } from '../data/mainProcess';
 import { useDraft } from '../data/useDraft';
 import { attempt, showToast } from '../overlays/toastMessages';
+import { SessionFacts } from '../sessions/SessionFacts';
 import { openSettings } from '../settings/sought';
 import { useRun, useRunDefinition } from './runsData';
 import { runTalk } from './runTalk';
@@ -21,9 +23,10 @@ import { runTalk } from './runTalk';
 const { monitor } = mainProcess;
 
 /** What the one who watches over the steps has to say, and what the person says to it. */
-export function RunAside({ runId }: { runId: string }) {
+export function RunAside({ runId, session }: { runId: string; session: Session }) {
   const { data: run } = useRun(runId);
-  return run?.execution_model === 'programmatic' ? <Monitor run={run} /> : null;
+  if (!run) return null;
+  return run.execution_model === 'programmatic' ? <Monitor run={run} /> : <SessionFacts session={session} />;
 }
 
 function Monitor({ run: { id: runId, status } }: { run: WorkflowRunRow }) {

@@ -98,7 +98,7 @@ function OpenRun({ run, state, definition, session }: OpenRunProps) {
       foot={
         gate && (
           <AskFoot ask={gate}>
-            {open !== current && (
+            {open !== current && run.status !== 'failed' && (
               <Button look="bare" onClick={() => choose(undefined)}>
                 Read it
               </Button>
@@ -109,7 +109,7 @@ function OpenRun({ run, state, definition, session }: OpenRunProps) {
     >
       {run.status === 'failed' && (
         <Strip mark="fail">
-          <b>It has failed.</b> {run.error_message ?? 'Nobody said why.'} What it did is still there.
+          <b>It has failed.</b> {run.error_message ?? 'Nobody said why.'}
         </Strip>
       )}
       {lastWord && <LastWord on={lastWord} run={run} onClose={() => ask(undefined)} />}
@@ -127,7 +127,7 @@ function OpenRun({ run, state, definition, session }: OpenRunProps) {
             step={open}
             state={state}
             session={session}
-            gate={open === current ? gate : undefined}
+            gate={open === current && run.status !== 'failed' ? gate : undefined}
             onRewind={() => ask({ kind: 'rewind', step: open })}
           />
         )}

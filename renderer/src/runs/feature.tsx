@@ -8,6 +8,7 @@ import { Workflow } from 'lucide-react';
 import type { Feature } from '../features';
 import { RUN_TAB } from './place';
 import { RunAside } from './RunAside';
+import { RunFailures } from './RunFailures';
 import { RunSheet } from './RunSheet';
 import { RunsStage } from './RunsStage';
 import { openRunStart } from './starting/runRequest';
@@ -24,11 +25,16 @@ export const feature: Feature = {
             id: RUN_TAB,
             name: 'Run',
             isFirst: true,
-            aside: <RunAside runId={session.runId} />,
+            aside: <RunAside runId={session.runId} session={session} />,
             sheet: <RunSheet key={session.runId} runId={session.runId} session={session} />,
           },
         ]
       : [],
   actions: [{ id: 'runs.start', label: 'Start a workflow', icon: Workflow, run: () => openRunStart() }],
-  Background: StartRun,
+  Background: () => (
+    <>
+      <StartRun />
+      <RunFailures />
+    </>
+  ),
 };

@@ -23,6 +23,12 @@ export const steer = (change: () => Promise<object | undefined>): Promise<void> 
     if (answer && 'noOp' in answer) showToast({ text: NO_OP_SENTENCES[(answer as NoOp).reason] });
   });
 
+/** For an ask, to which a run that has moved on is a refusal. */
+export async function orRefuse(change: Promise<object | undefined>): Promise<void> {
+  const answer = await change;
+  if (answer && 'noOp' in answer) throw new Error(NO_OP_SENTENCES[(answer as NoOp).reason]);
+}
+
 interface RunActions {
   /** What one does most in this state. */
   first?: Action;

@@ -6,18 +6,36 @@ import type { RunTurn } from '../../../main/src/orchestrator/runs/runTurns';
 import type { SprintLane, SprintLaneChangedEvent } from '../../../shared/types/sprintBatch';
 import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
 import type { WorkflowDefinition } from '../../../shared/types/workflows';
-import { fromAll } from '../data/liveFeed';
+import { fromAll, type Subscribe } from '../data/liveFeed';
 import { fromSubscription, mainProcess, queries } from '../data/mainProcess';
+import { queryClient } from '../data/queryClient';
 import { useLiveQuery } from '../data/useLiveQuery';
+import { currentSessions } from '../sessions/sessionStore';
 
 const { runs } = mainProcess;
 
 /** Newest first. */
 export const useRuns = (projectId: number): UseQueryResult<WorkflowRunRow[]> =>
-  useLiveQuery(
-    queries.runs.list.queryOptions({ projectId }),
-    fromSubscription(runs.onStatusChanged, undefined),
+  useLiveQuery(queries.runs.list.queryOptions({ projectId }), hearOfRuns(projectId), (known, changed) =>
+    known.map((run) => (run.id === changed.id ? changed : run)),
   );
+
+/** Many may have ended long ago, so that only the one that has changed is read again. */
+const hearOfRuns =
+  (projectId: number): Subscribe<WorkflowRunRow> =>
+  ({ onStarted, onEvent }) =>
+    fromSubscription(
+      runs.onStatusChanged,
+      undefined,
+    )({
+      onStarted,
+      onEvent: ({ runId }) => {
+        const known = queryClient.getQueryData(queries.runs.list.queryKey({ projectId }));
+        if (known?.some(({ id }) => id === runId)) void runs.get.query({ runId }).then(onEvent, onStarted);
+        // Chats hang on runs, too, and change all the time.
+        else if (!currentSessions().some(({ chatRunId }) => chatRunId === runId)) onStarted();
+      },
+    });
 
 export const useRun = (runId: string): UseQueryResult<WorkflowRunRow> =>
   useLiveQuery(queries.runs.get.queryOptions({ runId }), fromSubscription(runs.onStatusChanged, { runId }));

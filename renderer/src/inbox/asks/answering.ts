@@ -1,8 +1,7 @@
-import type { NoOp } from '../../../../shared/types/noOp';
 import type { Question } from '../../../../shared/types/questions';
 import type { ReviewItem } from '../../../../shared/types/reviews';
 import { mainProcess } from '../../data/mainProcess';
-import { NO_OP_SENTENCES } from '../../data/refusals';
+import { orRefuse } from '../../runs/runActions';
 import type { Settlement } from './gateAsk';
 import type { Decision } from './permissionAsk';
 
@@ -20,12 +19,6 @@ export const settleItem = (item: ReviewItem, settlement: Settlement): Promise<un
     reviewItemId: item.id,
     surface: 'queue',
   });
-
-/** For an ask, to which a run that has moved on is a refusal. */
-async function orRefuse(change: Promise<object | undefined>): Promise<void> {
-  const answer = await change;
-  if (answer && 'noOp' in answer) throw new Error(NO_OP_SENTENCES[(answer as NoOp).reason]);
-}
 
 const ofItem = ({ id: reviewItemId, project_id: projectId }: ReviewItem) => ({ projectId, reviewItemId });
 

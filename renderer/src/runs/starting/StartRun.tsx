@@ -2,16 +2,15 @@ import { type FormEvent, useEffect, useRef, useState } from 'react';
 import type { Workflow } from '../../../../shared/types/workflowRows';
 import { flattenSteps } from '../../../../shared/types/workflows';
 import { Button } from '../../components/basics/Button';
-import { EntryError } from '../../components/basics/EntryError';
 import { classes } from '../../components/classes';
 import { Placeholder } from '../../components/states/Placeholder';
 import { counted } from '../../components/words';
-import { reasonOf } from '../../data/answers';
 import { useValue } from '../../data/store';
 import { goTo } from '../../frame/journey';
 import { Dialog } from '../../overlays/Dialog';
 import { NoProject } from '../../projects/NoProject';
 import { useCurrentProject } from '../../projects/projects';
+import { Refusal } from '../../settings/Refusal';
 import { nameOf, purposeOf } from '../../workflows/names';
 import { definitionOf, useWorkflows } from '../../workflows/workflowsData';
 import { Dials } from './Dials';
@@ -50,7 +49,7 @@ interface RunFormProps {
 function RunForm({ request, projectId, workflows }: RunFormProps) {
   const choices = useRunChoices(request, projectId, workflows);
   const { workflow, obstacle } = choices;
-  const [refusal, setRefusal] = useState<string>();
+  const [refusal, setRefusal] = useState<unknown>();
   const [isStarting, setStarting] = useState(false);
   const form = useRef<HTMLFormElement>(null);
   useEffect(() => {
@@ -71,7 +70,7 @@ function RunForm({ request, projectId, workflows }: RunFormProps) {
       close();
       goTo({ view: 'session', item });
     } catch (error) {
-      setRefusal(reasonOf(error));
+      setRefusal(error);
       setStarting(false);
     }
   };
@@ -89,7 +88,7 @@ function RunForm({ request, projectId, workflows }: RunFormProps) {
           <h2 className="title">{name}</h2>
           <Seeds choices={choices} />
           <Dials choices={choices} />
-          {refusal && <EntryError>{refusal}</EntryError>}
+          {refusal !== undefined && <Refusal error={refusal} onLeave={close} />}
         </div>
       </div>
       <div className="dialog-foot">

@@ -8,6 +8,7 @@ import {
 } from '../../../../shared/agents/runtimes';
 import type { TuningLevel } from '../../../../shared/tuning';
 import type { PermissionMode } from '../../../../shared/types/permissionMode';
+import { resolveSprintMaxTasks } from '../../../../shared/types/sprintBatch';
 import type { Workflow } from '../../../../shared/types/workflowRows';
 import { type HalvoranWorkflowName, seedKindOf } from '../../../../shared/types/workflows';
 import { useSettings } from '../../data/useSettings';
@@ -52,6 +53,10 @@ export function useRunChoices(request: RunRequest, projectId: number, workflows:
   const seeds = rows.filter(({ id, obstacle }) => !obstacle && ids.includes(id));
 
   const staffing = changes.staffing ?? usualStaffing(workflow, settings);
+  const mostTasks = resolveSprintMaxTasks(
+    settings?.sprintMaxTasks ?? {},
+    staffing.worker === 'claude-interactive' ? 'interactive' : 'sdk',
+  );
   const takesTurns = useVariants(workflow.id).data?.some(({ status }) => status === 'active');
   const usualMode = workflow.permission_mode === 'default' ? undefined : workflow.permission_mode;
   const permissionMode =
@@ -73,9 +78,11 @@ export function useRunChoices(request: RunRequest, projectId: number, workflows:
     obstacle:
       group && seeds.length === 0 && !ownWords
         ? NOTHING_PICKED[group]
-        : settings?.demoMode
-          ? undefined // whatever is installed, a script plays the agents
-          : obstacleOf(staffing, agents),
+        : group === 'tasks' && seeds.length > mostTasks
+          ? `A sprint takes ${mostTasks} tasks at most. Settings can change that.`
+          : settings?.demoMode
+            ? undefined // whatever is installed, a script plays the agents
+            : obstacleOf(staffing, agents),
     setWords,
     chooseWorkflow: ({ id }: Workflow) => {
       setWorkflowId(id);
