@@ -14,10 +14,11 @@ import { resolveAgentModelAlias } from '../agentModelContext';
 import type { CliSpawnOptions } from '../cli/AbstractCliManager';
 import type { TurnLaneChild } from '../cli/turnLaneManager';
 import type { ChildIdentity } from '../cli/warmChildren';
+import { FLOODED, FloodWatch, readInTurns } from '../floodWatch';
 import type { ToolServerAddress } from '../laneSeams';
 import type { OmpGateConfig } from '../omp/gate/gatePolicy';
 import { ENV_GATE_CONFIG, ENV_ORCH_SOCKET, ENV_RUN_ID } from '../omp/gate/gateRuntime';
-import { normalizeOmpEvent, type OmpEvent } from '../omp/rpc';
+import { isOmpPiece, normalizeOmpEvent, type OmpEvent } from '../omp/rpc';
 
 /** Without them pi runs what it finds in the project, before there is a gate. */
 export const PI_REQUIRED_SPAWN_FLAGS = ['--no-extensions', '--no-skills'] as const;
@@ -140,19 +141,27 @@ export class PiProcess implements TurnLaneChild {
       detached: process.platform !== 'win32', // leads a process group, by which everything it starts is ended
     });
     this.child = child;
-    const lines = new LineReader();
-    child.stdout.on('data', (bytes: Buffer) => {
-      for (const line of lines.read(bytes)) {
-        const frame = parsedJson(line);
-        if (frame !== undefined) onEvent(normalizeOmpEvent(frame));
-      }
-    });
     child.stderr.setEncoding('utf8').on('data', (text: string) => this.standardError.append(text));
     child.stdin.on('error', () => {}); // it has ended, and its exit says why
     child.stdin.end(this.spawn.options.prompt); // as an argument "@name" would mean a file
     return new Promise((resolve, reject) => {
       child.once('error', reject);
       child.once('close', resolve);
+      const lines = new LineReader();
+      const flood = new FloodWatch();
+      readInTurns(child.stdout, (bytes) => {
+        for (const line of lines.read(bytes)) {
+          const frame = parsedJson(line);
+          if (frame === undefined) continue;
+          const event = normalizeOmpEvent(frame);
+          if (!isOmpPiece(event) && flood.isReached()) {
+            reject(new Error(FLOODED)); // whoever hears it ends the process
+            child.stdout.destroy();
+            return;
+          }
+          onEvent(event);
+        }
+      });
     });
   }
 

@@ -124,6 +124,11 @@ export function normalizeOmpEvent(frame: unknown): OmpEvent {
   return eventSchema.safeParse(frame).data ?? { type: OMP_UNKNOWN, frame };
 }
 
+/** What another event brings whole, so that nobody stores it. */
+export function isOmpPiece({ type }: OmpEvent): boolean {
+  return type === 'message_update' || type === 'tool_execution_update';
+}
+
 /** Whether the turn is over. Otherwise the agent goes on without another prompt. */
 export function isTerminalAgentEnd({ isTerminal, willRetry }: OmpAgentEnd): boolean {
   return isTerminal !== false && willRetry !== true;

@@ -119,6 +119,19 @@ test.each([
   await expect(client.send({ type: 'get_state' })).rejects.toThrow('state=failed');
 });
 
+test('an agent that floods its chat is ended, however many pieces of messages it may write', async () => {
+  const { client, omp } = standIn();
+  const heard: string[] = [];
+  client.subscribe(({ type }) => heard.push(type));
+  const turn = client.runTurn('Hello');
+  omp.stdout.write('{"type":"message_update"}\n'.repeat(20_001));
+  omp.write({ type: 'turn_start' });
+  await vi.waitFor(() => expect(heard).toContain('turn_start'));
+  omp.stdout.write('{"type":"turn_end"}\n'.repeat(20_001));
+  await expect(turn).rejects.toThrow('more than 20000 messages');
+  expect(omp.signals).toEqual(['SIGTERM']);
+});
+
 test('a stop goes from polite to firm, and whoever waits hears of it', async () => {
   const { client, omp, errors } = standIn({ stopTimeoutMs: 20 });
   omp.endsBy = 'SIGKILL';

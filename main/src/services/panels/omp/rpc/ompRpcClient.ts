@@ -5,7 +5,9 @@ import { isRecord } from '../../../../../../shared/utils/isRecord';
 import { errorMessage } from '../../../../utils/errorMessage';
 import { signalTree } from '../../../../utils/processTree';
 import { TextTail } from '../../../../utils/textTail';
+import { FLOODED, FloodWatch, readInTurns } from '../../floodWatch';
 import {
+  isOmpPiece,
   isOmpReadyFrame,
   isOmpRpcResponse,
   isTerminalAgentEnd,
@@ -83,6 +85,7 @@ export class OmpRpcClient {
   private child: ChildProcessWithoutNullStreams | undefined;
   private readonly decoder: OmpLineDecoder;
   private readonly reassembler = new OmpChunkReassembler();
+  private readonly flood = new FloodWatch();
   private readonly standardError = new TextTail(KEPT_STDERR_CHARACTERS);
   private readyFrame: OmpReadyFrame | undefined;
   private readyWaiters: Waiter<OmpReadyFrame>[] = [];
@@ -291,7 +294,7 @@ export class OmpRpcClient {
   private bindProcess(child: ChildProcessWithoutNullStreams): void {
     const failWith = (what: string) => (cause: Error) =>
       this.fail(new OmpRpcTransportError(`omp rpc ${what} failed: ${cause.message}`, { cause }));
-    child.stdout.on('data', (bytes: Buffer) => this.handleStdoutData(bytes));
+    readInTurns(child.stdout, (bytes) => this.handleStdoutData(bytes));
     child.stdout.once('end', () => this.handleStdoutEnd());
     child.stderr.setEncoding('utf8').on('data', (text: string) => this.standardError.append(text));
     child.stdout.on('error', failWith('stdout'));
@@ -350,7 +353,9 @@ export class OmpRpcClient {
       else this.report(new OmpRpcProtocolError('omp rpc emitted a malformed response frame'));
       return;
     }
-    this.handleEvent(normalizeOmpEvent(frame));
+    const event = normalizeOmpEvent(frame);
+    if (!isOmpPiece(event) && this.flood.isReached()) this.fail(new OmpRpcTransportError(FLOODED));
+    else this.handleEvent(event);
   }
 
   private handleReady(frame: OmpReadyFrame): void {
