@@ -116,6 +116,11 @@ test('a long conversation opens at its end, finds what was said at its beginning
 
   // What one reads stays in place while older turns come in above it.
   const chat = open(page).locator('.chat');
+  const distanceToEnd = () =>
+    chat.evaluate(({ scrollHeight, clientHeight, scrollTop }) => scrollHeight - clientHeight - scrollTop);
+  await chat.hover();
+  await page.mouse.wheel(0, -500);
+  await eventually(distanceToEnd).toBeGreaterThan(100);
   await chat.evaluate((element) => element.scrollTo(0, 300));
   await eventually(async () => (await firstInSight(page)).at).toBeLessThan(0);
   const first = await firstInSight(page);
