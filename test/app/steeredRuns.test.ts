@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readlinkSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { eventually } from '../builders';
-import { answersToolCall, type Scenario } from '../model/scriptedModel';
+import { answersToolCall, type Scenario, wantsStructure } from '../model/scriptedModel';
 import { agentAtWork } from './agentAtWork';
 
 const newSession = (page: Page, projectId: number, branchName: string) =>
@@ -14,9 +14,11 @@ const newSession = (page: Page, projectId: number, branchName: string) =>
     { projectId, branchName },
   );
 
-/** A run with one step and a last gate. */
+/** A run with one step and a last gate, at which its supervisor has nothing to say. */
 async function steppedRun(scenario: Scenario) {
-  const program = await agentAtWork(scenario);
+  const program = await agentAtWork((request) =>
+    wantsStructure(request) ? 'No opinion.' : scenario(request),
+  );
   const { page, rpc, projectId } = program;
   const step = { mcps: [], retries: 0 };
   const steps = [

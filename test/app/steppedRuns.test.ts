@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { eventually } from '../builders';
-import { answersToolCall, type Scenario } from '../model/scriptedModel';
+import { answersToolCall, type Scenario, wantsStructure } from '../model/scriptedModel';
 import { agentAtWork } from './agentAtWork';
 
 const stepOf = (text: string) => /\(id: `([\w-]+)`\)/.exec(text)?.[1];
@@ -71,7 +71,7 @@ test('the supervisor grants a failed step one more agent, who is told what to do
   const guidance = 'Read garden/tea.md first: the idea is described there.';
   const { rpc, projectId, runId, openGate } = await planAtWork((request) => {
     const prompt = JSON.stringify(request.body.messages);
-    if (request.body.tools?.some(({ name }) => name === 'StructuredOutput')) {
+    if (wantsStructure(request)) {
       if (answersToolCall(request)) return 'done';
       const input = prompt.includes('The run waits for a person')
         ? { action: 'recommend', choice: 'approve', rationale: 'Tea sells. People ask for it.' }

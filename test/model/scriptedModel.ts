@@ -102,6 +102,11 @@ export function answersToolCall({ body }: ModelRequest): boolean {
   return /"tool_result"|"function_call_output"/.test(JSON.stringify(last ?? ''));
 }
 
+/** True when the agent must answer by a schema, as the supervisor of a run does. */
+export function wantsStructure({ body }: ModelRequest): boolean {
+  return body.tools?.some(({ name }) => name === 'StructuredOutput') ?? false;
+}
+
 function refuse(response: ServerResponse, error: NonNullable<ScriptedAnswer['error']>): void {
   response.writeHead(error.status, { 'content-type': 'application/json', ...error.headers });
   response.end(JSON.stringify({ type: 'error', error: { type: error.type, message: error.message } }));

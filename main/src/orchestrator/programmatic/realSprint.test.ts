@@ -4,7 +4,7 @@ import type { WorkflowRunRow } from '../../../../shared/types/workflowRows';
 import { claudeLane } from '../../../../test/agents/claudeLane';
 import { realQueries } from '../../../../test/agents/supervisor';
 import { agentStep, lanesStep, workflowOf } from '../../../../test/builders/scriptedWalk';
-import { answersToolCall, type Scenario } from '../../../../test/model/scriptedModel';
+import { answersToolCall, type Scenario, wantsStructure } from '../../../../test/model/scriptedModel';
 import { ensureGitExcludeEntries } from '../../services/git/gitExclude';
 import { SubstrateDispatchFacade } from '../../services/substrateDispatchFacade';
 import { runGitAsync, runGitExit } from '../../utils/commandRunner';
@@ -175,7 +175,7 @@ test('a lane that is sent back again and again is helped by the supervisor befor
   let stubborn: string | undefined;
   const sprint = await sprintWith((request) => {
     const text = JSON.stringify(request.body.messages);
-    if (request.body.tools?.some(({ name }) => name === 'StructuredOutput')) {
+    if (wantsStructure(request)) {
       return answersToolCall(request) ? 'done' : [{ type: 'tool', name: 'StructuredOutput', input: verdict }];
     }
     const taskId = taskOf(text);
