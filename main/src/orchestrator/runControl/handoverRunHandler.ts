@@ -53,15 +53,14 @@ export async function handoverRunHandler(
   await stopAgents(runId, deps, 'handoverRun');
   await deps.clearPendingGateItems(runId);
   deps.disposeMonitor(runId);
-  const move = await writeAfterStop(runId, deps, 'handoverRun', (wasSetGoing) => {
+  const move = await writeAfterStop(runId, deps, 'handoverRun', (alsoFrom) => {
     if (selectRun(db, runId)?.execution_model !== 'programmatic') return null;
     const columns = {
       execution_model: 'orchestrated',
       handed_over_at: new Date().toISOString(),
       claude_session_id: null, // names the conversation of one step; this one is new
     } as const;
-    // Nobody else drives one that had only begun to start.
-    const from = wasSetGoing ? [...SWITCHABLE_STATUSES, 'starting' as const] : SWITCHABLE_STATUSES;
+    const from = [...SWITCHABLE_STATUSES, ...alsoFrom];
     return moveRun(db, runId, { from, to: 'running', columns, isRevival: true });
   });
   if (!move) return { noOp: true, reason: 'race' };

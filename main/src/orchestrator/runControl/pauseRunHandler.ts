@@ -28,8 +28,12 @@ export async function pauseRunHandler(
   if (run.substrate !== 'sdk') return { noOp: true, reason: 'not_sdk' };
   deps.abortProgrammaticWalk?.(runId);
   await stopAgents(runId, deps, 'pauseRun');
-  const move = await writeAfterStop(runId, deps, 'pauseRun', () => {
-    const paused = moveRun(deps.db, runId, { from: PAUSABLE_STATUSES, to: 'paused' });
+  const move = await writeAfterStop(runId, deps, 'pauseRun', (alsoFrom) => {
+    const paused = moveRun(deps.db, runId, {
+      from: [...PAUSABLE_STATUSES, ...alsoFrom],
+      to: 'paused',
+      isRevival: alsoFrom.length > 0,
+    });
     announceRun(deps.db, paused);
     return paused;
   });

@@ -83,9 +83,8 @@ export async function rewindRunHandler(
   await deps.clearPendingGateItems(runId);
 
   const { repeated, kept, resetsLanes } = plan;
-  const rewind = db.transaction((wasSetGoing: boolean) => {
-    // Nobody else drives one that had only begun to start.
-    const from = wasSetGoing ? [...REWINDABLE_STATUSES, 'starting' as const] : REWINDABLE_STATUSES;
+  const rewind = db.transaction((alsoFrom: readonly RunStatus[]) => {
+    const from = [...REWINDABLE_STATUSES, ...alsoFrom];
     const columns = { current_step_id: stepId };
     const move = moveRun(db, runId, { from, to: 'starting', isRevival: true, columns });
     if (!move) return null; // before anything else is written

@@ -1,4 +1,5 @@
 import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
+import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
 import { errorMessage } from '../../utils/errorMessage';
 import type { RunQueueRegistry } from '../runQueueRegistry';
 import { withRunGuard } from '../runs/runQueueDiscipline';
@@ -33,16 +34,17 @@ export async function stopAgents(runId: string, deps: StopRunDeps, name: string)
 
 /**
  * Writes what becomes of a run whose agents were stopped. Somebody else may have set it going again since. That is
- * stopped, too: the write would wait for its end, which can be days away. `write` hears whether it was so.
+ * stopped, too: the write would wait for its end, which can be days away. That leaves the run in a status of its own,
+ * from which `write` has to take it along, or nobody would ever drive it again.
  */
 export async function writeAfterStop<Result>(
   runId: string,
   deps: StopRunDeps,
   name: string,
-  write: (wasSetGoing: boolean) => Result,
+  write: (alsoFrom: readonly RunStatus[]) => Result,
 ): Promise<Result> {
   const wasSetGoing = deps.isGoingOn?.(runId) ?? false;
-  const written = withRunGuard(deps.runQueues, runId, () => write(wasSetGoing));
+  const written = withRunGuard(deps.runQueues, runId, () => write(wasSetGoing ? ['starting'] : []));
   if (wasSetGoing) await stopAgents(runId, deps, name);
   return written;
 }

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { backlog, insertRow, insertRun, recordingLogger } from '../../../../test/builders';
+import { backlog, eventually, insertRow, insertRun, recordingLogger } from '../../../../test/builders';
 import { RunQueueRegistry } from '../runQueueRegistry';
 import { cancelAndRestartHandler } from './cancelAndRestartHandler';
 import { cancelRunHandler } from './cancelRunHandler';
@@ -44,20 +44,25 @@ test('a cancel reaches the agent at once, and the run ends when its turn has let
   expect(calls).toHaveLength(3);
 });
 
-test('a cancel also ends what somebody has set going while the agent was being stopped', async () => {
-  const { runId, deps, row } = liveRun();
+test.each([
+  ['cancel', cancelRunHandler, 'canceled'],
+  ['pause', pauseRunHandler, 'paused'],
+] as const)('a %s also ends what somebody has set going meanwhile', async (_, handler, status) => {
+  const { db, runId, deps, row } = liveRun();
   let endAgain: (() => void) | undefined;
-  const setGoing = () => new Promise<void>((resolve) => (endAgain = resolve));
-  const clearPendingHumanGatesForRun = async () =>
-    void deps.runQueues
-      .getOrCreate(runId)
-      .add(setGoing)
-      .then(() => (endAgain = undefined));
-  const stopLiveRun = async () => (await deps.stopLiveRun(), endAgain?.());
+  const setGoing = () => {
+    db.exec(`UPDATE workflow_runs SET status = 'starting'`);
+    return new Promise<void>((resolve) => (endAgain = resolve));
+  };
+  const stopLiveRun = async () => {
+    await deps.stopLiveRun();
+    endAgain?.();
+    if (!endAgain) void deps.runQueues.getOrCreate(runId).add(setGoing);
+    await eventually(() => endAgain).toBeDefined();
+  };
   const isGoingOn = () => endAgain !== undefined;
-  const racing = { ...deps, clearPendingHumanGatesForRun, stopLiveRun, isGoingOn };
-  expect(await cancelRunHandler(runId, racing)).toEqual({ success: true });
-  expect(row().status).toBe('canceled');
+  expect(await handler(runId, { ...deps, stopLiveRun, isGoingOn })).toEqual({ success: true });
+  expect(row().status).toBe(status);
 });
 
 test('an agent that cannot be stopped keeps no run alive, and whoever ends it first decides how', async () => {
