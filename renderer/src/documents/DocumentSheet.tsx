@@ -1,29 +1,31 @@
-import { useContext, useEffect } from 'react';
-import type { Session } from '../../../shared/types/session';
+import { type ReactNode, useContext, useEffect } from 'react';
 import { AskFoot } from '../asks/AskFoot';
+import type { Ask } from '../asks/ask';
 import { useAsks } from '../asks/useAsks';
 import { PaceContext } from '../data/store';
 import { Sheet } from '../frame/Sheet';
-import { RUN_TAB } from '../runs/place';
-import { SessionHead } from '../sessions/SessionHead';
 import { DocumentContent } from './DocumentContent';
 import type { RunDocument } from './documentsData';
 import { noteSeen } from './seenDocuments';
 
+interface DocumentSheetProps {
+  document: RunDocument;
+  projectId: number;
+  head: ReactNode;
+  isAbout: (ask: Ask) => boolean;
+}
+
 /** One document and, as long as its run waits for a decision, the answers below it. */
-export function DocumentSheet({ document, session }: { document: RunDocument; session: Session }) {
-  const { artifacts, runId } = document;
+export function DocumentSheet({ document, projectId, head, isAbout }: DocumentSheetProps) {
+  const { artifacts } = document;
   const isVisible = useContext(PaceContext) === 'frame';
   useEffect(() => {
     if (isVisible) noteSeen(artifacts);
   }, [isVisible, artifacts]);
-  const gate = useAsks().waiting.find(
-    ({ place, tab, isOfScreen }) =>
-      isOfScreen && runId === session.runId && place.item === session.id && tab === RUN_TAB,
-  );
+  const gate = useAsks().waiting.find((ask) => ask.isOfScreen && isAbout(ask));
   return (
-    <Sheet head={<SessionHead session={session} />} foot={gate && <AskFoot ask={gate} />}>
-      <DocumentContent document={document} projectId={session.projectId} />
+    <Sheet head={head} foot={gate && <AskFoot ask={gate} />}>
+      <DocumentContent document={document} projectId={projectId} />
     </Sheet>
   );
 }

@@ -3,45 +3,21 @@
  *
  * Start with DocumentSheet.tsx: one document, with the decision it is about at its foot.
  *   kinds/  how each kind is drawn
+ *   notes/  what the person writes in the margin of a text, and how it is sent
  */
-import { Archive } from 'lucide-react';
-import type { Action } from '../actions/action';
-import { mainProcess } from '../data/mainProcess';
-import { useValue } from '../data/store';
 import type { Feature } from '../features';
-import type { SheetTab } from '../frame/TabbedSheets';
-import { attempt, showToast } from '../overlays/toastMessages';
-import { DocumentSheet } from './DocumentSheet';
-import { type RunDocument, useSessionDocuments } from './documentsData';
-import { hasSeen, seenDocuments } from './seenDocuments';
+import { RUN_TAB } from '../runs/place';
+import { SessionHead } from '../sessions/SessionHead';
+import { useSessionDocuments } from './documentsData';
+import { useDocumentTabs } from './documentTabs';
 import './documents.css';
 
 export const feature: Feature = {
-  useSessionTabs: (session) => {
-    const documents = useSessionDocuments(session);
-    const seen = useValue(seenDocuments);
-    return documents?.map(
-      (document): SheetTab => ({
-        id: document.id,
-        name: document.name,
-        isUnseen: document.artifacts.some((artifact) => artifact.isNew && !hasSeen(seen, artifact)),
-        menu: [keepAction(document)],
-        sheet: <DocumentSheet document={document} session={session} />,
-      }),
-    );
-  },
-};
-
-const keepAction = ({ name, artifacts }: RunDocument): Action => ({
-  id: 'documents.keep',
-  label: 'Keep in the project',
-  icon: Archive,
-  disabledBecause: () => (artifacts.every(({ committed }) => committed) ? 'It is kept there.' : undefined),
-  run: () =>
-    attempt(async () => {
-      for (const { id: artifactId, committed } of artifacts) {
-        if (!committed) await mainProcess.artifacts.commit.mutate({ artifactId });
-      }
-      showToast({ text: `“${name}” is now part of the project. It stays when the run is gone.` });
+  useSessionTabs: (session) =>
+    useDocumentTabs(useSessionDocuments(session), {
+      projectId: session.projectId,
+      head: <SessionHead session={session} />,
+      isAbout: ({ place, tab }, { runId }) =>
+        runId === session.runId && place.item === session.id && tab === RUN_TAB,
     }),
-});
+};

@@ -1,5 +1,4 @@
-import { ArrowLeft } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { useState } from 'react';
 import type { RunPhaseState } from '../../../main/src/orchestrator/runs/phaseState';
 import type { Session } from '../../../shared/types/session';
 import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
@@ -11,15 +10,13 @@ import { useAsks } from '../asks/useAsks';
 import { Button } from '../components/basics/Button';
 import { Placeholder } from '../components/states/Placeholder';
 import { Strip } from '../components/states/Strip';
-import { goTo } from '../frame/journey';
-import { Sheet, SheetHead } from '../frame/Sheet';
+import { Sheet } from '../frame/Sheet';
 import { ActionMenu } from '../overlays/ActionMenu';
-import { SessionHead } from '../sessions/SessionHead';
 import { LastWord, type LastWordOn } from './LastWord';
 import { RUN_TAB } from './place';
 import { RunFacts } from './RunFacts';
+import { RunHead } from './RunHead';
 import { useRunActions } from './runActions';
-import { nameOfRun } from './runInWords';
 import { usePhaseState, useRun, useRunDefinition } from './runsData';
 import { StepList } from './StepList';
 import { StepPane } from './StepPane';
@@ -40,29 +37,9 @@ export function RunSheet({ runId, session }: RunSheetProps) {
     return <OpenRun run={run.data} state={state.data} definition={definition} session={session} />;
   }
   return (
-    <Sheet head={<Head session={session} />}>
+    <Sheet head={<RunHead session={session} />}>
       <Placeholder what="The run" query={run.error ? run : state} />
     </Sheet>
-  );
-}
-
-interface HeadProps {
-  run?: WorkflowRunRow;
-  session?: Session;
-  children?: ReactNode;
-}
-
-function Head({ run, session, children }: HeadProps) {
-  if (session) return <SessionHead session={session}>{children}</SessionHead>;
-  const back = (
-    <Button look="bare" isSmall icon={ArrowLeft} onClick={() => goTo({ view: 'runs' })}>
-      Runs
-    </Button>
-  );
-  return (
-    <SheetHead title={run ? nameOfRun(run) : 'Run'} back={back}>
-      {children}
-    </SheetHead>
   );
 }
 
@@ -88,12 +65,12 @@ function OpenRun({ run, state, definition, session }: OpenRunProps) {
   return (
     <Sheet
       head={
-        <Head run={run} session={session}>
+        <RunHead run={run} session={session}>
           <SwitchedAgents run={run} />
           <RunFacts run={run} />
           {first && <ActionButton action={first} isSmall />}
           {others.length > 0 && <ActionMenu label="More" actions={others} />}
-        </Head>
+        </RunHead>
       }
       foot={
         gate && (

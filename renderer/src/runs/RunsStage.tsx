@@ -19,9 +19,9 @@ import { useCurrentProject } from '../projects/projects';
 import { useSession } from '../sessions/sessionStore';
 import { nameOf } from '../workflows/names';
 import { useWorkflows } from '../workflows/workflowsData';
+import { PastRun } from './PastRun';
 import { placeOfRun, RUN_TAB } from './place';
 import { inDollars } from './RunFacts';
-import { RunSheet } from './RunSheet';
 import { isRunAtWork, nameOfRun, runInWords } from './runInWords';
 import { useRuns, useUsage } from './runsData';
 import { openRunStart } from './starting/runRequest';
@@ -37,7 +37,7 @@ const start: Action = {
 /** All runs of the project, or one whose session shows another by now or is gone. */
 export function RunsStage({ place }: { place: Place }) {
   const project = useCurrentProject();
-  if (place.item) return <RunSheet key={place.item} runId={place.item} />;
+  if (place.item) return <PastRun key={place.item} runId={place.item} place={place} />;
   return (
     <Sheet
       head={

@@ -3,9 +3,11 @@ import {
   extractArchDesignSection,
   replaceArchDesignSection,
 } from '../../../../shared/utils/markdownSections';
+import { isTerminalStatus } from '../../../../shared/workflows/runStateMachine';
 import { Markdown } from '../../components/documents/Markdown';
 import { Placeholder } from '../../components/states/Placeholder';
 import { Quiet } from '../../components/states/Quiet';
+import { useRun } from '../../runs/runsData';
 import { useRunIdeas } from '../documentsData';
 import { NotedText } from '../notes/NotedText';
 
@@ -20,6 +22,7 @@ interface IdeaTextsProps {
 /** What is drawn from the ideas themselves, so it is always as they stand now. */
 export function IdeaTexts({ runId, projectId, kind }: IdeaTextsProps) {
   const query = useRunIdeas(runId, projectId);
+  const { data: run } = useRun(runId);
   if (!query.data) return <Placeholder what="The document" query={query} />;
   const texts = query.data.flatMap((idea) => {
     const text = TEXTS[kind](idea);
@@ -41,6 +44,7 @@ export function IdeaTexts({ runId, projectId, kind }: IdeaTextsProps) {
             projectId={projectId}
             title={kind === 'arch-design' && texts.length === 1 ? 'Architecture' : idea.title}
             text={text}
+            isSettled={run !== undefined && isTerminalStatus(run.status)}
           />
         ),
       )}

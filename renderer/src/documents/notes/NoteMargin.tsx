@@ -13,13 +13,14 @@ interface NoteMarginProps {
   /** Those whose place is known, from top to bottom. */
   order: readonly string[];
   writing: MarkedPassage | undefined;
+  isSettled: boolean;
   onEdit: (passage: MarkedPassage) => void;
   onFinish: (passage: MarkedPassage, words: string) => void;
 }
 
 /** What the person wants changed, each beside its place, and below it what has become of earlier notes. */
 export function NoteMargin(props: NoteMarginProps) {
-  const { text, comments, batches, order, writing, onEdit, onFinish } = props;
+  const { text, comments, batches, order, writing, isSettled, onEdit, onFinish } = props;
   const margin = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => alignNotes(text.current, margin.current));
   useEffect(() => {
@@ -64,7 +65,7 @@ export function NoteMargin(props: NoteMarginProps) {
           const round = batches.find((batch) => batch.id === batchId)?.round ?? 1;
           return <DocumentNote key={id} number={0} text={body} state={{ kind: 'changed', round }} />;
         })}
-      {comments.length === 0 && !writing && (
+      {comments.length === 0 && !writing && !isSettled && (
         <p className="dim">Mark what should change, and write a note on it.</p>
       )}
     </div>

@@ -18,13 +18,15 @@ interface NotedTextProps {
   projectId: number;
   title: string;
   text: string;
+  /** The run is over, so nobody would read a note any more. */
+  isSettled: boolean;
 }
 
 /** Stands for a note that is not kept yet. */
 const NEW = 'new';
 
 /** A text in whose margin the person says what should change. Notes wait there until they are sent from the foot. */
-export function NotedText({ document, projectId, title, text }: NotedTextProps) {
+export function NotedText({ document, projectId, title, text, isSettled }: NotedTextProps) {
   const { data } = useNotes(document.runId, projectId);
   const comments = (data?.comments ?? []).filter(isOfDocument(document));
   const batches = (data?.batches ?? []).filter(isOfDocument(document));
@@ -66,7 +68,7 @@ export function NotedText({ document, projectId, title, text }: NotedTextProps) 
     if (event.ctrlKey || event.metaKey || event.altKey) return;
     const step = { j: 1, k: -1 }[event.key];
     if (step) selectBlock(event.currentTarget, step);
-    else if (event.key === 'c' && selected) begin(selected);
+    else if (event.key === 'c' && selected && !isSettled) begin(selected);
     else return;
     event.preventDefault();
     event.stopPropagation();
@@ -91,7 +93,7 @@ export function NotedText({ document, projectId, title, text }: NotedTextProps) 
         </div>
       </article>
       <div className="margin">
-        {selected && !writing && (
+        {selected && !writing && !isSettled && (
           <Button
             isSmall
             icon={MessageSquarePlus}
@@ -110,6 +112,7 @@ export function NotedText({ document, projectId, title, text }: NotedTextProps) 
           batches={batches}
           order={order}
           writing={writing}
+          isSettled={isSettled}
           onEdit={write}
           onFinish={finish}
         />
