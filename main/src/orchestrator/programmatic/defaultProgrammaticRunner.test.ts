@@ -1,7 +1,9 @@
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { WorkflowRunRow } from '../../../../shared/types/workflowRows';
 import type { WorkflowDefinition } from '../../../../shared/types/workflows';
-import { backlog, insertRow, insertRun, recordingLogger } from '../../../../test/builders';
+import { backlog, insertRow, insertRun, recordingLogger, temporaryFolder } from '../../../../test/builders';
 import { agentStep, gateStep, lanesStep, workflowOf } from '../../../../test/builders/scriptedWalk';
 import type { CliSpawnOptions } from '../../services/panels/cli/cliContract';
 import { SprintLaneStore } from '../sprintLaneStore';
@@ -148,6 +150,19 @@ test('a revision that was cut off is still asked for, until the gate is passed',
   });
   await run({ resumeFromStepId: 'make', completedStepIds: [] });
   expect(spawns.map(({ prompt }) => prompt.includes('use tabs'))).toEqual([true, false]);
+});
+
+test('no agent works where another one has deleted the worktree', async () => {
+  const worktree = temporaryFolder();
+  writeFileSync(join(worktree, '.git'), 'gitdir: elsewhere');
+  const { db, run, runId, spawns } = runOf(workflowOf(agentStep('a'), agentStep('b')), () =>
+    rmSync(join(worktree, '.git')),
+  );
+  const names = { name: 's', initial_prompt: '', worktree_name: 'tea' };
+  insertRow(db, 'sessions', { id: 's', ...names, worktree_path: worktree });
+  db.prepare(`UPDATE workflow_runs SET session_id = 's' WHERE id = ?`).run(runId);
+  await run();
+  expect(spawns.map(({ agentInvocationStepId }) => agentInvocationStepId)).toEqual(['a']);
 });
 
 test('a lane that a restart cut off begins anew, and finished ones stay finished', async () => {

@@ -57,6 +57,8 @@ export interface SpawnStepRunnerOptions {
   /** Whatever else the run has to tell the agent of a step. */
   readGrounding?: (step: Step, ctx: StepContext) => Partial<StepPromptInput>;
 
+  /** Throws when it is gone: an agent may have deleted it, and the next one would work in the project's own checkout. */
+  requireWorktree?: () => void;
   /** Steps that are to fail as if a limit was reached, to try what happens then. */
   fakeSystemicStepIds?: readonly string[];
 }
@@ -77,6 +79,7 @@ export class SpawnStepRunner implements StepRunner {
     try {
       if (this.options.fakeSystemicStepIds?.includes(step.id))
         throw new Error('usage limit reached (pretended)');
+      this.options.requireWorktree?.();
       const spawn = await this.describeSpawn(step, ctx, target);
       if (ctx.signal?.aborted) return { status: 'aborted' };
       const outcome = await this.spawner.spawnCliProcess(spawn);
