@@ -171,3 +171,13 @@ test('the rail names each session once, and the next one is never the one on the
   desk.openNext();
   expect(front()).toBe('second');
 });
+
+test('an answer that decides nothing yet brings the ask back once it is done', async () => {
+  const answers = [{ label: 'Send 2 notes', given: 'Notes sent', leavesOpen: true }];
+  desk.offer('items', [ask('gate', 1, { answers })]);
+  read();
+  desk.pressKey(1);
+  expect(front()).toBeUndefined();
+  await eventually(front).toBe('gate');
+  expect(desk.state.get().outcomes.size).toBe(0);
+});

@@ -49,7 +49,13 @@ export function NoteMargin(props: NoteMarginProps) {
                 onFinish={(words) => onFinish(writing, words)}
               />
             ) : (
-              comment && <OpenNote comment={comment} number={placeOf(id) + 1} onEdit={onEdit} />
+              comment && (
+                <OpenNote
+                  comment={comment}
+                  number={placeOf(id) + 1}
+                  onEdit={isSettled ? undefined : onEdit}
+                />
+              )
             )}
           </div>
         );
@@ -75,13 +81,13 @@ export function NoteMargin(props: NoteMarginProps) {
 interface OpenNoteProps {
   comment: FeedbackComment;
   number: number;
-  onEdit: (passage: MarkedPassage) => void;
+  onEdit?: (passage: MarkedPassage) => void;
 }
 
 function OpenNote({ comment: { id, anchor, body, status }, number, onEdit }: OpenNoteProps) {
   if (status !== 'draft' || isElementAnchor(anchor)) {
     return <DocumentNote number={number} text={body} state={{ kind: 'working' }} />;
   }
-  const edit = () => onEdit({ ...anchor, noteId: id });
+  const edit = onEdit && (() => onEdit({ ...anchor, noteId: id }));
   return <DocumentNote number={number} text={body} state={{ kind: 'draft' }} onEdit={edit} />;
 }

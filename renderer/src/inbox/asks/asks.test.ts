@@ -3,6 +3,7 @@ import type { Question } from '../../../../shared/types/questions';
 import type { ReviewItem } from '../../../../shared/types/reviews';
 import type { AskReply } from '../../asks/ask';
 import { shortAnswers } from '../../asks/frontAsk';
+import { gateAsk } from './gateAsk';
 import { permissionAsk } from './permissionAsk';
 import { questionAsks } from './questionAsks';
 import { toolCallInWords } from './toolCall';
@@ -132,4 +133,20 @@ test.each<[string, Partial<Question['questions'][number]>, AskReply, string]>([
   );
   await ask?.reply(reply);
   expect(heard).toEqual([answer]);
+});
+
+test('notes on a plan go along with the wish for changes, and every other answer keeps its number', async () => {
+  const gate = { ...waitingItem, kind: 'decision', title: 'Approve plan' } as ReviewItem;
+  const origin = { place: { view: 'session' }, title: 'Tea', asker: 'Claude' };
+  const deeds: unknown[] = [];
+  const settle = async (_item: ReviewItem, settlement: object) => deeds.push(settlement);
+  const notes = { unsentCount: 2, isRevising: false, send: async () => deeds.push('notes sent') };
+  const ask = gateAsk(gate, origin, settle, notes);
+  expect(ask.answers.map(({ label }) => label)).toEqual([
+    'Approve',
+    'Send 2 notes, ask for changes',
+    'Reject',
+  ]);
+  for (const number of [2, 1]) await ask.reply({ numbers: [number] });
+  expect(deeds).toEqual(['notes sent', { outcome: 'approve' }]);
 });
