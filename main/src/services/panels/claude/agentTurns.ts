@@ -224,13 +224,15 @@ export class AgentTurns {
     this.emitTurnStart(run, turn.spawn);
   }
 
-  /** Puts the person's words among the stored events, where the chat finds them. */
+  /** Puts the person's words among the stored events. Whoever follows a run has them from nowhere else. */
   private echoPrompt({ identity }: SdkRun, spawn: ClaudeSpawnOptions): void {
     if (spawn.eventsSink || spawn.hidePromptFromTranscript) return;
-    const { runId, spawnKey } = identity;
+    const { runId, spawnKey, panelId, sessionId, isRunTurn } = identity;
     const content = [{ type: 'text' as const, text: spawn.prompt }];
-    const echo = { type: 'user' as const, message: { role: 'user' as const, content } };
-    this.deps.resources.pipelines.get(spawnKey)?.router.emitForRun(runId, echo);
+    const data = { type: 'user' as const, message: { role: 'user' as const, content } };
+    this.deps.resources.pipelines.get(spawnKey)?.router.emitForRun(runId, data);
+    if (isRunTurn)
+      this.deps.tell('output', { panelId, sessionId, type: 'json', data, timestamp: new Date() });
   }
 
   private openInput(run: SdkRun, turn: Turn, prompt: string): void {
