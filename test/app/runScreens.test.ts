@@ -72,3 +72,42 @@ test('a person plans an idea with the keyboard: starts the run, allows, approves
   await page.getByRole('button', { name: /Offline tickets Planner Canceled/ }).waitFor();
   expect(await axeFaults(page)).toEqual([]);
 });
+
+test('what a person says in mid-turn is heard once, or stands in the draft again', {
+  timeout: 180_000,
+}, async () => {
+  const heard: string[] = [];
+  const { page, rpc, projectId } = await agentAtWork(({ body }) => {
+    heard.push(JSON.stringify(body.messages));
+    return heard.length === 1
+      ? { delayMs: 10_000, blocks: [{ type: 'text', text: 'Painted.' }] }
+      : { delayMs: 60_000 };
+  });
+  const sessionId = await page.evaluate(async (project) => {
+    const request = { projectId: project, branchName: 'paint', substrate: 'sdk' } as const;
+    const session = await window.desktopApi.sessions.createQuick(request);
+    return (session.success && session.data?.sessionId) || '';
+  }, projectId);
+  const workflows = await rpc.workflows.list.query({ projectId });
+  const workflowId = workflows.find(({ name }) => name === 'planner')?.id ?? '';
+  const choices = { workflowId, projectId, sessionId, executionModel: 'orchestrated' } as const;
+  const { runId } = await rpc.runs.start.mutate(choices);
+  await page.getByRole('button', { name: 'Runs', exact: true }).click();
+  await page
+    .getByRole('button', { name: /Planner/ })
+    .first()
+    .click();
+  const composer = page.getByPlaceholder('Message the agent that leads this run');
+  const say = async (text: string) => {
+    await composer.fill(text);
+    await composer.press('Enter');
+    await page.locator('.queued').getByText(text).waitFor();
+  };
+  await say('The door, too');
+  await eventually(() => heard[1]).toContain('The door, too');
+  await eventually(() => page.locator('.queued').count()).toBe(0);
+  await say('And the roof');
+  await rpc.runs.pause.mutate({ runId });
+  await eventually(() => composer.inputValue()).toBe('And the roof');
+  expect(heard).toHaveLength(2);
+});
