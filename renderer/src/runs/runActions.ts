@@ -4,7 +4,7 @@ import type { RunPhaseState } from '../../../main/src/orchestrator/runs/phaseSta
 import type { NoOp } from '../../../shared/types/noOp';
 import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
 import { parsedJson } from '../../../shared/utils/parsedJson';
-import { isTerminalStatus } from '../../../shared/workflows/runStateMachine';
+import { allowedSourcesFor, isTerminalStatus } from '../../../shared/workflows/runStateMachine';
 import type { Action } from '../actions/action';
 import { GO_ON } from '../chat/sending';
 import { mainProcess } from '../data/mainProcess';
@@ -99,7 +99,7 @@ export function useRunActions(
     const resume = () => steer(() => runs.resume.mutate({ runId }));
     return { first: { id: 'runs.resume', label: 'Go on', icon: Play, run: resume }, others };
   }
-  const canPause = substrate === 'sdk' && !isWalked(state);
+  const canPause = substrate === 'sdk' && allowedSourcesFor('paused').includes(status) && !isWalked(state);
   const pause = () => steer(() => runs.pause.mutate({ runId }));
   return {
     ...(canPause && { first: { id: 'runs.pause', label: 'Pause', icon: Pause, run: pause } }),
