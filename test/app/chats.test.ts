@@ -98,7 +98,7 @@ test('a person talks with an agent in a new session, during its turns too, and g
   await later.say(panelId, 'Harvest it');
   await eventually(later.answers).toEqual(['Enough for a pot.']);
   expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toMatch(/Plant tea.*It grows.*Harvest it/);
-}, 40_000); // two starts of the program, and four turns
+});
 
 test('an agent in a terminal takes a message before it is there, and comes back after it was stopped', async () => {
   const { path } = await gitProject();

@@ -73,7 +73,7 @@ test('a person starts an agent, allows what it asks for and says more meanwhile,
     element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
   });
   await page.getByText('pasted picture').waitFor();
-}, 40_000); // a whole session, and the machine may be busy
+});
 
 test('a long conversation opens at its end, finds what was said at its beginning, and loses no message', async () => {
   const records = migratedDatabaseService();
