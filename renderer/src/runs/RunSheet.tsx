@@ -17,6 +17,7 @@ import { RUN_TAB } from './place';
 import { RunFacts } from './RunFacts';
 import { RunHead } from './RunHead';
 import { useRunActions } from './runActions';
+import { whyStuck } from './runInWords';
 import { usePhaseState, useRun, useRunDefinition } from './runsData';
 import { StepList } from './StepList';
 import { StepPane } from './StepPane';
@@ -87,6 +88,11 @@ function OpenRun({ run, state, definition, session }: OpenRunProps) {
       {run.status === 'failed' && (
         <Strip mark="fail">
           <b>It has failed.</b> {run.error_message ?? 'Nobody said why.'}
+        </Strip>
+      )}
+      {run.status === 'stuck' && (
+        <Strip mark="pause">
+          <b>It makes no headway.</b> {whyStuck(run.stuck_reason)} Cancel it, or start it again.
         </Strip>
       )}
       {lastWord && <LastWord on={lastWord} run={run} onClose={() => ask(undefined)} />}

@@ -39,6 +39,13 @@ export function runInWords(run: { status: RunStatus; outcome: string | null }, i
   return { mark, words: (run.outcome && OUTCOMES[run.outcome]) || words };
 }
 
+/** In a sentence. The words of the main process are those of its log. */
+export function whyStuck(reason: string | null): string {
+  if (reason === 'orphan_pty') return 'It waits for an answer that no agent would hear any more.';
+  if (reason === 'self_deadlock') return 'Its agent waits for several answers at once.';
+  return 'Its agent has stopped and asks for nothing.';
+}
+
 /** For one whose session is gone: its branch is named after what the run was about. */
 export const nameOfRun = ({ branch_name }: { branch_name: string | null }, otherwise = 'A run'): string =>
   branch_name ? keyInWords(branch_name) : otherwise;
