@@ -28,6 +28,7 @@ export function WordsField({ label, isSecret, onSend, onCancel }: WordsFieldProp
       <Field
         autoFocus
         label={label}
+        placeholder={label}
         className="grow"
         type={isSecret ? 'password' : 'text'}
         autoComplete="off"
