@@ -3,10 +3,11 @@ import { useActions } from '../../actions/keyboard';
 import { Segments } from '../../components/basics/Segments';
 import { Placeholder } from '../../components/states/Placeholder';
 import { Quiet } from '../../components/states/Quiet';
-import { useValue } from '../../data/store';
+import { useRecord, useValue } from '../../data/store';
 import { Sheet } from '../../frame/Sheet';
 import { SessionHead } from '../../sessions/SessionHead';
 import { LandingKey } from '../landing/LandingKey';
+import { landings } from '../landing/landings';
 import { StoppedLanding } from '../landing/StoppedLandings';
 import { useStanding } from '../landing/useStanding';
 import { ComparisonMenu } from './ComparisonMenu';
@@ -59,6 +60,8 @@ export function DiffStage({ session }: { session: Session }) {
 
 function NothingChanged({ session }: { session: Session }) {
   const { hasLanded, target, agent } = useStanding(session);
+  const isLanding = useRecord(landings, session.id)?.kind === 'landing';
+  if (isLanding) return <Quiet title={`Landing on ${target}`} about="It takes a moment." />;
   return hasLanded ? (
     <Quiet title={`Everything is on ${target}`} about={`What ${agent} writes next appears here.`} />
   ) : (

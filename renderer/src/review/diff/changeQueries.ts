@@ -2,10 +2,13 @@ import { queryOptions, useQuery } from '@tanstack/react-query';
 import { useContext } from 'react';
 import type { DiffScope } from '../../../../shared/types/gitDiff';
 import type { Session } from '../../../../shared/types/session';
+import { fromAll, type Subscribe } from '../../data/liveFeed';
 import { fromSubscription, mainProcess } from '../../data/mainProcess';
 import { queryClient } from '../../data/queryClient';
+import { pushes } from '../../data/requests';
 import { PaceContext, Records, useRecord } from '../../data/store';
 import { useLiveQuery } from '../../data/useLiveQuery';
+import { isBusy } from '../../sessions/railGroups';
 import { hasOwnBranch } from '../session';
 import { inWorker } from '../text/inWorker';
 import { arrangeChanges, type Change, type Changes } from './changes';
@@ -35,6 +38,14 @@ const changesQuery = (session: Session, chosen: string | undefined) =>
     },
   });
 
+/** News of a worktree wait until its files rest, but whoever is told that an agent is done looks at once. */
+const endsOfTurns =
+  (sessionId: string): Subscribe<unknown> =>
+  ({ onEvent }) =>
+    pushes.sessions.onUpdated((session) => {
+      if (session.id === sessionId && !isBusy(session)) onEvent(session);
+    });
+
 /** Which files differ and by how much, read again whenever the worktree changes while somebody looks. */
 export function useChanges(session: Session) {
   const chosen = useRecord(comparisons, session.id);
@@ -42,10 +53,23 @@ export function useChanges(session: Session) {
   return useLiveQuery(
     changesQuery(session, chosen),
     isVisible
-      ? fromSubscription(mainProcess.sessionGit.onWorktreeChanged, { sessionId: session.id })
+      ? fromAll<unknown>(
+          fromSubscription(mainProcess.sessionGit.onWorktreeChanged, { sessionId: session.id }),
+          endsOfTurns(session.id),
+        )
       : undefined,
   );
 }
+
+/** For whoever has just changed the branch: nothing in the worktree tells of a landing. */
+export async function readChangesAgain(session: Session): Promise<void> {
+  const { queryKey, queryFn } = changesQuery(session, comparisons.get(session.id));
+  await queryClient.fetchQuery({ queryKey, queryFn, staleTime: 0 }).catch(() => {}); // its reader shows the failure
+  await queryClient.invalidateQueries({ queryKey: branchFactsKey(session.id) });
+}
+
+/** What the commits of the branch say, and whether they have landed. */
+export const branchFactsKey = (sessionId: string) => ['branch facts', sessionId];
 
 type Compared = Pick<Changes, 'base' | 'reading'>;
 

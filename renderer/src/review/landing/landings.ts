@@ -4,6 +4,7 @@ import { reasonOf, refusalOf } from '../../data/answers';
 import { mainProcess } from '../../data/mainProcess';
 import { Records } from '../../data/store';
 import { showToast } from '../../overlays/toastMessages';
+import { readChangesAgain } from '../diff/changeQueries';
 import { type Stop, stopFor } from './stops';
 
 export type Landing =
@@ -28,6 +29,7 @@ export async function land(session: Session, plan: LandingPlan): Promise<void> {
   if (landings.get(id)?.kind === 'landing') return;
   landings.set(id, { kind: 'landing' });
   const { failure, hasCommitted } = await tryToLand(id, plan);
+  await readChangesAgain(session);
   if (failure) {
     const stop = stopFor(failure, plan.target, hasCommitted);
     const rest = { ...plan, hasUncommittedFiles: plan.hasUncommittedFiles && !hasCommitted };

@@ -10,7 +10,7 @@ import { useLiveQuery } from '../../data/useLiveQuery';
 import { useGitStatus } from '../../sessions/gitStatus';
 import { hasAgentAtWork } from '../../sessions/railGroups';
 import { CHAT_TAB } from '../../sessions/useChats';
-import { landingTargetQuery, useChanges } from '../diff/changeQueries';
+import { branchFactsKey, landingTargetQuery, useChanges } from '../diff/changeQueries';
 import { unsentNotes } from '../diff/notes';
 import { useReview } from '../diff/reviews';
 import { agentOf } from '../session';
@@ -34,7 +34,7 @@ export function useStanding(
   const status = useGitStatus(sessionId);
   const target = useQuery(landingTargetQuery(session)).data ?? 'main';
   const { data: branch } = useQuery({
-    queryKey: ['branch facts', sessionId, changes?.reading, status?.ahead, status?.behind],
+    queryKey: [...branchFactsKey(sessionId), changes?.reading, status?.ahead, status?.behind],
     queryFn: async (): Promise<BranchFacts> => {
       const { sessionGit } = mainProcess;
       const [delivery, commits] = await Promise.all([
