@@ -10,11 +10,12 @@ import { Button } from '../components/basics/Button';
 import { Line } from '../components/basics/Line';
 import { Quiet } from '../components/states/Quiet';
 import { queries } from '../data/mainProcess';
+import { AfterRun } from './AfterRun';
 import { GateText } from './GateText';
 import { Lanes } from './Lanes';
 import { LeaderPane } from './LeaderPane';
 import { RunConversation } from './RunConversation';
-import { type StepState, stepInWords } from './runInWords';
+import { isWalked, type StepState, stepInWords } from './runInWords';
 
 interface StepPaneProps {
   run: WorkflowRunRow;
@@ -55,6 +56,8 @@ export function StepPane({ run, step, state, session, gate, onRewind }: StepPane
       )}
       {gate ? (
         <GateText ask={gate} run={run} before={step.id} />
+      ) : isHumanGate(step) && status === 'done' && isWalked(state) ? (
+        <AfterRun run={run} session={session} />
       ) : isLed ? (
         <StepContent run={run} step={step} stepState={stepState} session={session} />
       ) : (
@@ -71,9 +74,8 @@ interface StepContentProps extends Pick<StepPaneProps, 'run' | 'step' | 'session
 function StepContent({ run, step, stepState, session }: StepContentProps) {
   const { status } = stepState;
   if (status === 'pending' || isHumanGate(step)) {
-    const about = isHumanGate(step)
-      ? 'Here the run asks for your decision.'
-      : 'It begins once the steps before it are done.';
+    const aboutGate = status === 'done' ? 'You have decided here.' : 'Here the run asks for your decision.';
+    const about = isHumanGate(step) ? aboutGate : 'It begins once the steps before it are done.';
     return <Quiet title={stepInWords(stepState).words} about={about} />;
   }
   if (step.fanOut) return <Lanes run={run} chain={step.fanOut.inner} session={session} />;

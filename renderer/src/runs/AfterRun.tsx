@@ -1,0 +1,28 @@
+import type { Session } from '../../../shared/types/session';
+import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
+import { ActionButton } from '../actions/ActionButton';
+import { Button } from '../components/basics/Button';
+import { Quiet } from '../components/states/Quiet';
+import { goTo } from '../frame/journey';
+import { reviewAction } from '../sessions/sessionActions';
+import { useRunDefinition } from './runsData';
+import { openRunStart } from './starting/runRequest';
+
+/** Where a person goes on once the last decision of a run is made. */
+export function AfterRun({ run, session }: { run: WorkflowRunRow; session?: Session }) {
+  if (useRunDefinition(run.id)?.id === 'planner') {
+    return (
+      <Quiet title="The plan is approved" about="Its tasks are in the backlog. A sprint builds them.">
+        <Button look="main" onClick={() => openRunStart({ flow: 'sprint' })}>
+          Start a sprint
+        </Button>
+        <Button onClick={() => goTo({ view: 'backlog' })}>Open the backlog</Button>
+      </Quiet>
+    );
+  }
+  return (
+    <Quiet title="All steps are done" about={session && 'Read what has changed, then land it.'}>
+      {session && <ActionButton action={reviewAction(session)} />}
+    </Quiet>
+  );
+}
