@@ -13,13 +13,16 @@ export const pickAction = ({ id }: BacklogTaskItem): Action => ({
   run: () => pickedCards.update((picked) => (picked.has(id) ? without(picked, id) : new Set(picked).add(id))),
 });
 
-/** With the picked cards, or with the open one. Ideas are planned, tasks are done. */
+/** With the picked cards, or with the open one. Tasks are done, also those of an idea; one without any is planned. */
 export function startRunWith(items: readonly BacklogTaskItem[], open: BacklogTaskItem | undefined): void {
   const picked = items.filter(({ id }) => pickedCards.get().has(id));
   const chosen = picked.length > 0 ? picked : open ? [open] : [];
-  const idsOf = (type: BacklogTaskItem['type']) =>
-    chosen.filter((item) => item.type === type).map(({ id }) => id);
-  const [taskIds, ideaIds] = [idsOf('task'), idsOf('idea')];
+  const ideaIds = chosen.filter(({ type }) => type === 'idea').map(({ id }) => id);
+  const isOfIdea = ({ originating_idea_id: idea }: BacklogTaskItem) =>
+    idea !== null && ideaIds.includes(idea);
+  const taskIds = items
+    .filter((item) => item.type === 'task' && (chosen.includes(item) || isOfIdea(item)))
+    .map(({ id }) => id);
   const isPlan = ideaIds.length > 0 && taskIds.length === 0;
   openRunStart(isPlan ? { ideaIds } : { taskIds });
   pickedCards.set(new Set());
