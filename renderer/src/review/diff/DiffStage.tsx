@@ -61,7 +61,7 @@ export function DiffStage({ session }: { session: Session }) {
 function NothingChanged({ session }: { session: Session }) {
   const { hasLanded, target, agent } = useStanding(session);
   const isLanding = useRecord(landings, session.id)?.kind === 'landing';
-  if (isLanding) return <Quiet title={`Landing on ${target}`} about="It takes a moment." />;
+  if (isLanding && !hasLanded) return <Quiet title={`Landing on ${target}`} about="It takes a moment." />;
   return hasLanded ? (
     <Quiet title={`Everything is on ${target}`} about={`What ${agent} writes next appears here.`} />
   ) : (

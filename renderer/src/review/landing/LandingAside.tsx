@@ -97,10 +97,10 @@ function stateOf(
   hasLanded: boolean,
   obstacle: string | undefined,
 ): LandingState {
-  if (landing?.kind === 'landing') return landing;
   if (hasLanded) {
     return { kind: 'landed', at: landing?.kind === 'landed' ? timeOfDay(landing.at) : undefined };
   }
+  if (landing?.kind === 'landing') return landing;
   return obstacle ? { kind: 'blocked', because: obstacle } : { kind: 'ready' };
 }
 

@@ -29,12 +29,12 @@ export async function land(session: Session, plan: LandingPlan): Promise<void> {
   if (landings.get(id)?.kind === 'landing') return;
   landings.set(id, { kind: 'landing' });
   const { failure, hasCommitted } = await tryToLand(id, plan);
-  await readChangesAgain(session);
   if (failure) {
     const stop = stopFor(failure, plan.target, hasCommitted);
     const rest = { ...plan, hasUncommittedFiles: plan.hasUncommittedFiles && !hasCommitted };
     landings.set(id, { kind: 'stopped', stop, since: Date.now(), plan: rest });
   } else {
+    await readChangesAgain(session); // until then the page would offer to land it again
     landings.set(id, { kind: 'landed', at: Date.now() });
     showToast({ text: `“${name}” is on ${plan.target}.` });
   }
