@@ -153,3 +153,20 @@ const firstInSight = (page: Page) =>
       );
       return { text: row?.textContent, at: Math.round((row?.getBoundingClientRect().top ?? 0) - top) };
     });
+
+test('a window that closes while an agent works asks first, and reloads without a question', async () => {
+  let isAtWork = false;
+  const { page, say } = await agentAtWork(() => {
+    isAtWork = true;
+    return [{ type: 'tool', name: 'Bash', input: { command: 'touch tea.txt' } }];
+  });
+  page.on('dialog', () => {}); // the program answers it
+  await say('Plant tea');
+  await eventually(() => isAtWork).toBe(true);
+  await page.reload();
+  await page.waitForFunction(() => 'desktopRpc' in window);
+  await page.close({ runBeforeUnload: true });
+  await page.getByText('Agents are still at work in “grow-tea”.').waitFor();
+  await page.getByRole('button', { name: 'Quit anyway' }).click();
+  await eventually(() => page.isClosed()).toBe(true);
+});

@@ -52,10 +52,7 @@ export function restoreSessions(services: AppServices): BootHooks {
   const diskUsageService = new DiskUsageService({ logger });
   const worktreeManager = new WorktreeManager({ logger, diskUsageInvalidator: diskUsageService });
   const gitDiffManager = new GitDiffManager(logger);
-  const archiveProgressManager = new ArchiveProgressManager(logger, (isBusy) =>
-    // A window that closes ends the program, and could not ask any more.
-    services.getMainWindow()?.holdOpen(isBusy && process.platform !== 'darwin'),
-  );
+  const archiveProgressManager = new ArchiveProgressManager(logger);
   const taskQueue = new TaskQueue({ sessionManager, worktreeManager, panelManager, logger });
 
   const db = databaseService.getDb();

@@ -57,6 +57,8 @@ export async function openMainWindow(services: AppServices, hooks: readonly Boot
     attach(window) {
       attachWindowStatePersistence(window, stateDir);
       window.on('closeWanted', () => shell.app.quit());
+      // Elsewhere a window that closes ends the program, and could not ask any more.
+      window.holdOpen(process.platform !== 'darwin');
       window.page.on('consoleMessage', (message) => isDevelopment && logConsoleMessage(message));
       installMainConsoleForwarding({
         getMainWindow: () => mainWindow,

@@ -8,10 +8,7 @@ export class ArchiveProgressManager {
   private lastId = 0;
   private readonly dismissals = new Set<Promise<unknown>>();
 
-  constructor(
-    private readonly logger: LoggerLike,
-    private readonly onBusyChanged: (isBusy: boolean) => void = () => {},
-  ) {}
+  constructor(private readonly logger: LoggerLike) {}
 
   /** The finished ones stay until something new begins after them. */
   getActiveTasks(): readonly ArchiveTask[] {
@@ -28,7 +25,6 @@ export class ArchiveProgressManager {
       status: 'running',
     };
     this.tasks.push(task);
-    this.onBusyChanged(true);
     try {
       await cleanUp();
       task.status = 'completed';
@@ -39,7 +35,6 @@ export class ArchiveProgressManager {
         error: task.error,
       });
     }
-    this.onBusyChanged(this.isBusy());
   }
 
   /** A quit gives it a moment, see `settled`. */

@@ -183,6 +183,18 @@ test('a navigation that is cancelled never leaves the machine, and the frame kee
   expect(page.children[0]?.url).toBe(`http://127.0.0.1:${port}/prototype`);
 });
 
+test('a window that is held open lets its page reload', async () => {
+  const heard: string[] = [];
+  onTestFinished(window.on('closeWanted', () => heard.push('closeWanted')));
+  onTestFinished(window.page.on('consoleMessage', ({ message }) => heard.push(message)));
+  window.holdOpen(true);
+  onTestFinished(() => window.holdOpen(false));
+  const page = await show('<script>onload = () => console.log("loaded")</script>');
+  await eventually(() => heard).toEqual(['loaded']);
+  await page.executeJavaScript('void setTimeout(() => location.reload())');
+  await eventually(() => heard).toEqual(['loaded', 'loaded']);
+});
+
 /** Presses a button of a dialog that the program has drawn, once it is there. */
 async function press(label: string): Promise<void> {
   const script = `(() => {

@@ -56,6 +56,9 @@ export class BrowserWindow extends Events<WindowEvents> implements ShellWindow {
   private isHidden = true;
   private isClosed = false;
   private hasPainted = false;
+  private isHeld = false;
+  /** From the moment in which the page wants to reload or go elsewhere until it has, or stays after all. */
+  private isNavigating = false;
 
   private constructor(
     private readonly browser: BrowserProcess,
@@ -122,8 +125,8 @@ export class BrowserWindow extends Events<WindowEvents> implements ShellWindow {
   }
 
   holdOpen(isHeld: boolean): void {
-    const guard = isHeld ? '(event) => event.preventDefault()' : 'null';
-    whileItLasts(this.inPage(`onbeforeunload = ${guard}`));
+    this.isHeld = isHeld;
+    this.guardPage();
   }
 
   setTitle(title: string): void {
@@ -160,6 +163,12 @@ export class BrowserWindow extends Events<WindowEvents> implements ShellWindow {
     return this.session.send('Runtime.evaluate', { expression, awaitPromise: true });
   }
 
+  private guardPage(): void {
+    const expression = `onbeforeunload = ${this.isHeld ? '(event) => event.preventDefault()' : 'null'}`;
+    // Without a gesture the browser would not ask a page that nobody has used yet.
+    whileItLasts(this.session.send('Runtime.evaluate', { expression, userGesture: true }));
+  }
+
   private place({ x, y, width, height }: Rectangle): void {
     const bounds = { left: x, top: y, width, height };
     whileItLasts(this.browser.session.send('Browser.setWindowBounds', { windowId: this.windowId, bounds }));
@@ -179,12 +188,27 @@ export class BrowserWindow extends Events<WindowEvents> implements ShellWindow {
       this.page.destroy();
       this.emit('closed');
     });
-    this.session.on('Page.javascriptDialogOpening', ({ type }) => {
-      if (type !== 'beforeunload') return;
-      whileItLasts(this.session.send('Page.handleJavaScriptDialog', { accept: false }));
-      this.emit('closeWanted');
-    });
+    this.watchLeaving();
     this.browser.on('extraWindow', (openerFrameId) => this.page.refuseWindow(openerFrameId));
+  }
+
+  /** The browser asks the same when a page reloads and when its window closes. Only a navigation is announced. */
+  private watchLeaving(): void {
+    const { session, page } = this;
+    const note = (isNavigating: boolean) => (event: { frameId: string; navigationType?: string }) => {
+      if (event.frameId !== page.targetId || /samedocument/i.test(event.navigationType ?? '')) return;
+      this.isNavigating = isNavigating;
+    };
+    session.on('Page.frameRequestedNavigation', note(true));
+    session.on('Page.frameStartedNavigating', note(true));
+    session.on('Page.frameStoppedLoading', note(false));
+    session.on('Page.domContentEventFired', () => this.isHeld && this.guardPage());
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return;
+      const accept = this.isNavigating;
+      whileItLasts(session.send('Page.handleJavaScriptDialog', { accept }));
+      if (!accept) this.emit('closeWanted');
+    });
   }
 
   private async look(): Promise<void> {
