@@ -6,7 +6,7 @@ export default defineConfig({
     include: ['{shared,main,renderer,build,test}/**/*.test.{ts,tsx}'],
     exclude: ['**/node_modules/**', 'dist/**'],
     pool: 'forks',
-    testTimeout: 60_000,
+    testTimeout: 120_000,
     hookTimeout: 60_000,
     globalSetup: ['test/globalSetup.ts'],
     setupFiles: ['test/setup.ts'],

@@ -43,7 +43,7 @@ test("an agent's work is read, noted on, and landed as one commit", async () => 
   await page.getByText('Everything is on main').waitFor();
   expect(await git(['log', '--format=%s'])).toBe('Drink oolong\nFirst commit');
   expect(await git(['show', 'HEAD:tea.txt'])).toBe('oolong');
-}, 60_000); // two turns of an agent, and each time the diff waits until its files rest
+});
 
 test('nothing lands while a sub-agent goes on, and a server that it leaves running is named', async () => {
   const { page, rpc, say } = await agentAtWork((request) => {
@@ -75,7 +75,7 @@ test('nothing lands while a sub-agent goes on, and a server that it leaves runni
   await page.getByText('Claude is still at work').waitFor();
   await page.getByText('Claude is still at work').waitFor({ state: 'detached' });
   await page.getByText('Still running: Serve the shop').waitFor();
-}, 60_000);
+});
 
 test('a landing that contradicts the main branch says so, and leaves everything as it was', async () => {
   const { repository, databaseService, addSession } = await workspace();

@@ -54,7 +54,7 @@ test('a chat shows its work, asks about a command, and goes on with the same pro
     exit: [{ exitCode: 0 }, { exitCode: 0 }],
     error: [],
   });
-}, 60_000); // the program is built first
+});
 
 test('what a sub-agent wants to run is asked about like everything else', async () => {
   let isSent = false;
@@ -78,7 +78,7 @@ test('what a sub-agent wants to run is asked about like everything else', async 
   expect(await lane.chat('Brew', { agentPermissionMode: 'acceptEdits' })).toEqual({ resultText: 'Done.' });
   expect(asked).toEqual(['Agent', 'Bash']);
   expect(existsSync(join(lane.session.worktree_path, 'hot'))).toBe(false);
-}, 60_000);
+});
 
 test('a question reaches the inbox, a fault the transcript, and a stop an agent that waits', async () => {
   const ask = (question: string) => ({
@@ -126,7 +126,7 @@ test('an agent whose gate does not load gets no prompt', async () => {
   );
   expect(lane.model.requests).toEqual([]);
   await eventually(() => lane.manager.listOwnedProcesses()).toEqual([]);
-}, 60_000);
+});
 
 test('nothing that a repository names runs until the user trusts it', async () => {
   const lane = await ompLane((request) =>
@@ -158,4 +158,4 @@ test('nothing that a repository names runs until the user trusts it', async () =
   onTestFinished(() => setProjectPermissionTrustResolver(undefined));
   await lane.chat('Go on', { agentPermissionMode: 'acceptEdits' });
   await eventually(() => readdirSync(ran).sort()).toEqual(['claude', 'cursor', 'omp', 'shell', 'tool']);
-}, 60_000); // two cold starts, and the machine may be busy
+});

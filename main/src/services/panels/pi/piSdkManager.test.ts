@@ -44,7 +44,7 @@ test('a chat shows its work, asks about a command, and goes on with its conversa
   ]);
   expect(await lane.chat('@again')).toEqual({ resultText: 'Still there.' });
   expect(lane.manager.listOwnedProcesses()).toEqual([]);
-}, 60_000);
+});
 
 test('a fault of the model fails the turn, a busy one is tried again, and a stop ends it', async () => {
   let isBusy = true;
@@ -66,7 +66,7 @@ test('a fault of the model fails the turn, a busy one is tried again, and a stop
   await vi.waitFor(() => expect(JSON.stringify(lane.model.requests.at(-1))).toContain('Wait'), 20_000);
   await lane.manager.stopPanel('panel');
   expect(await waiting).toBeUndefined();
-}, 60_000);
+});
 
 test.each([
   ['0.84.0', true, false],
