@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
-import type { NodeClient } from '@sentry/node';
+import type { ServerRuntimeClient } from '@sentry/core/server';
 import type {
   BugReportDiagnostics,
   BugReportInput,
@@ -11,7 +11,7 @@ import { getHalvoranSubdirectory } from '../../utils/halvoranDirectory';
 import { buildFeedbackTags, composeFeedbackMessage, makeSanitizingEventProcessor } from './bugReportContent';
 import { resolveTelemetryCredentials } from './credentials';
 import { QUEUE_INDEX, readQueuedEnvelopeIds } from './envelopeQueue';
-import { loadSentry } from './sentry';
+import { loadSentry, makeSentryClient } from './sentry';
 import { storingTransport } from './storingTransport';
 import { makeTrackedTransport, type SendOutcome, SendTracker, settleWithin } from './trackedTransport';
 
@@ -21,7 +21,7 @@ const ANSWER_CEILING_MS = 15_000;
 const queueFolder = (): string => getHalvoranSubdirectory('bug-report-queue');
 
 /** Made once. It shares nothing with the error reporter, whose consent does not matter here. */
-let client: NodeClient | undefined;
+let client: ServerRuntimeClient | undefined;
 
 /** The report that somebody waits for. */
 let activeTracker: SendTracker | undefined;
@@ -57,21 +57,15 @@ export async function drainQueuedBugReports(): Promise<void> {
   if (stored.some((name) => name !== QUEUE_INDEX)) ensureClient();
 }
 
-function ensureClient(): NodeClient | undefined {
+function ensureClient(): ServerRuntimeClient | undefined {
   const { sentryDsn, environment } = resolveTelemetryCredentials();
   if (!sentryDsn || client) return client;
-  const sentry = loadSentry();
   const folder = queueFolder();
-  const made = new sentry.NodeClient({
+  const made = makeSentryClient({
     dsn: sentryDsn,
     environment,
     release: appVersion(),
-    includeServerName: false, // the name of the computer
-    sendClientReports: false,
-    enableRuntimeChannelInjection: false,
-    traceLifecycle: 'static',
     integrations: [], // it must never capture anything by itself
-    stackParser: sentry.defaultStackParser,
     transport: (options) =>
       makeTrackedTransport(
         storingTransport(folder)(options),

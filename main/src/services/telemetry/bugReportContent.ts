@@ -1,5 +1,5 @@
 /** What a bug report consists of: the text, the tags to find it by, and nothing else. */
-import type { Event } from '@sentry/node';
+import type { Event } from '@sentry/core';
 import type { BugReportDiagnostics, BugReportInput } from '../../../../shared/types/bugReport';
 import { withoutAbsent } from '../../../../shared/utils/withoutAbsent';
 

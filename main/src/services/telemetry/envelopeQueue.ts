@@ -5,7 +5,7 @@ import type { Envelope, OfflineStore } from '@sentry/core';
 import PQueue from 'p-queue';
 import { isRecord } from '../../../../shared/utils/isRecord';
 import { replaceFile } from '../../utils/replaceFile';
-import { loadSentryCore } from './sentry';
+import { loadSentry } from './sentry';
 
 export const QUEUE_INDEX = 'queue-v2.json';
 
@@ -43,7 +43,7 @@ export class EnvelopeQueue implements OfflineStore {
   private store(envelope: Envelope, place: (ids: string[], id: string) => string[]): Promise<void> {
     return this.oneByOne.add(async () => {
       const id = envelopeEventId(envelope) ?? randomUUID();
-      await replaceFile(join(this.folder, id), loadSentryCore().serializeEnvelope(envelope));
+      await replaceFile(join(this.folder, id), loadSentry().serializeEnvelope(envelope));
       const ids = place(await readQueuedEnvelopeIds(this.folder), id);
       await this.writeIndex(ids.slice(-MAX_STORED));
       await Promise.all(ids.slice(0, -MAX_STORED).map((dropped) => this.removeBody(dropped)));
@@ -55,7 +55,7 @@ export class EnvelopeQueue implements OfflineStore {
     await this.writeIndex(ids.filter((other) => other !== id));
     const body = await readFile(join(this.folder, id));
     await this.removeBody(id);
-    return loadSentryCore().parseEnvelope(body);
+    return loadSentry().parseEnvelope(body);
   }
 
   private removeBody(id: string): Promise<void> {

@@ -1,6 +1,6 @@
 import type { TelemetryEnvironment } from '../../../../shared/types/bugReport';
 import { scrubBreadcrumb, scrubOutgoingEvent } from './scrub';
-import { loadSentry } from './sentry';
+import { loadSentry, makeSentryClient } from './sentry';
 import { storingTransport } from './storingTransport';
 
 export interface ErrorReportingOptions {
@@ -26,26 +26,25 @@ export interface ErrorReporter {
 export function startErrorReporting(options: ErrorReportingOptions): ErrorReporter {
   const { dsn, environment, release, queueFolder } = options;
   const sentry = loadSentry();
-  sentry.initWithoutDefaultIntegrations({
+  const client = makeSentryClient({
     dsn,
     environment,
     release,
-    includeServerName: false, // the name of the computer
-    sendClientReports: false,
-    enableRuntimeChannelInjection: false,
-    traceLifecycle: 'static',
-    // No more than errors need: the others watch requests, child processes and what is printed.
     integrations: [
       sentry.eventFiltersIntegration(),
       sentry.functionToStringIntegration(),
       sentry.linkedErrorsIntegration(),
       sentry.dedupeIntegration(),
-      sentry.nodeContextIntegration(),
-      sentry.onUncaughtExceptionIntegration(), // a rejection that nobody handles arrives here as well
     ],
     beforeSend: scrubOutgoingEvent,
     beforeBreadcrumb: scrubBreadcrumb,
     transport: storingTransport(queueFolder),
+  });
+  sentry.setCurrentClient(client);
+  client.init();
+  // A rejection that nobody handles arrives here as well.
+  process.on('uncaughtException', (error) => {
+    sentry.captureException(error, { mechanism: { type: 'onuncaughtexception', handled: false } });
   });
   return {
     captureHandled: (error, tags, fingerprint) => void sentry.captureException(error, { tags, fingerprint }),

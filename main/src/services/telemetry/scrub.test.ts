@@ -1,4 +1,4 @@
-import type { ErrorEvent } from '@sentry/node';
+import type { ErrorEvent } from '@sentry/core';
 import { expect, test } from 'vitest';
 import { scrubBreadcrumb, scrubOutgoingEvent } from './scrub';
 

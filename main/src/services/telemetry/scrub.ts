@@ -1,5 +1,5 @@
 /** Decides which error events may leave this computer, and takes out of them what must stay. */
-import type { Breadcrumb, ErrorEvent, StackFrame } from '@sentry/node';
+import type { Breadcrumb, ErrorEvent, StackFrame } from '@sentry/core';
 import { redactHomePath, redactSecrets } from '../../../../shared/utils/redaction';
 
 /** The event as it may be sent, or null when it tells of nothing that went wrong. */
