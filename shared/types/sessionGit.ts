@@ -48,7 +48,7 @@ export interface DeliveryState {
   /** The branch's own work is on the main branch. */
   landed: boolean;
   ownCommits: number;
-  /** A run has finished here and left no code, and nobody has said yet that its work counts. */
+  /** A run has finished here, and nobody has said yet that its work counts. */
   hasUnstampedWork: boolean;
 }
 

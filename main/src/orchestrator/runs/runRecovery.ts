@@ -131,11 +131,24 @@ export function listParkedProgrammaticRuns(
 }
 
 /** Whether the run rests because there is nothing more to do, or because a person has ended it. */
-export function hasWalkEnded(db: DatabaseLike, runId: string): boolean {
-  const spec = resolveRunFrozenSpec(db, runId);
-  const stepIds = flattenStepIds(spec && resolveWorkflowDefinition(spec.workflowName, spec.specJson));
+function hasWalkEnded(db: DatabaseLike, runId: string): boolean {
   const outcomes = new Map(new StepResultStore(db).listByRun(runId).map((row) => [row.stepId, row.outcome]));
-  return [...outcomes.values()].includes('rejected') || stepIds.every((stepId) => outcomes.has(stepId));
+  return (
+    [...outcomes.values()].includes('rejected') ||
+    stepsOfRun(db, runId).every((stepId) => outcomes.has(stepId))
+  );
+}
+
+/** Whether it went through all of its steps. It rests then, as somebody may still send it back. */
+export function hasWalkFinished(db: DatabaseLike, runId: string): boolean {
+  const completed = new StepResultStore(db).completedStepIds(runId);
+  const stepIds = stepsOfRun(db, runId);
+  return stepIds.length > 0 && stepIds.every((stepId) => completed.includes(stepId));
+}
+
+function stepsOfRun(db: DatabaseLike, runId: string): string[] {
+  const spec = resolveRunFrozenSpec(db, runId);
+  return flattenStepIds(spec && resolveWorkflowDefinition(spec.workflowName, spec.specJson));
 }
 
 function whereWalkStands(db: DatabaseLike, { id, currentStepId }: Orphan): WalkToResume {

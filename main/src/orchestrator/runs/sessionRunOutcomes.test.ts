@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { flattenStepIds, resolveWorkflowDefinition } from '../../../../shared/types/workflows';
 import {
   insertRow,
   insertRun,
@@ -58,6 +59,19 @@ test('work that a person says counts is never taken for lost, whoever names whom
     true,
     false,
   ]);
+});
+
+test('a workflow that went through all of its steps has finished, though it still rests', () => {
+  const { db, sessionId, add } = hosting();
+  add({ status: 'awaiting_review', workflow: '__quick__', execution_model: 'programmatic' });
+  const runId = add({ status: 'awaiting_review', workflow: 'planner', execution_model: 'programmatic' });
+  const pass = (stepId: string) =>
+    insertRow(db, 'step_results', { run_id: runId, step_id: stepId, outcome: 'done', attempts: 1 });
+  const [last, ...others] = flattenStepIds(resolveWorkflowDefinition('planner', null)).reverse();
+  others.forEach(pass);
+  expect(sessionCompletedNoCodeWork(db, sessionId)).toBe(false);
+  pass(last!);
+  expect(sessionCompletedNoCodeWork(db, sessionId)).toBe(true);
 });
 
 test('a pull request ends the workflows that rest, and nothing that works or chats', () => {

@@ -4,7 +4,9 @@
  */
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { QUICK_WORKFLOW_NAME } from '../../../../shared/types/workflows';
+import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
 import { statement } from '../../database/statement';
+import { hasWalkFinished } from './runRecovery';
 import { announceRun, moveRun } from './transitions';
 
 /** The work of such a run is there to stay. */
@@ -82,13 +84,15 @@ export function sessionDeliveredWork(db: DatabaseLike, sessionId: string): boole
   return delivered(db).get({ sessionId }) !== undefined;
 }
 
-const unstamped = statement<[{ sessionId: string }]>(
-  `SELECT 1 FROM workflow_runs WHERE ${OF_SESSION} AND status = 'completed' AND outcome IS NULL`,
-);
+const unstamped = statement<[{ sessionId: string }], { id: string; status: RunStatus }>(`
+  SELECT id, status FROM workflow_runs
+  WHERE ${OF_SESSION} AND outcome IS NULL
+    AND (status = 'completed' OR (status = 'awaiting_review' AND execution_model = 'programmatic'))`);
 
-/** Whether a run has finished that left no code behind, so that nobody has written down what it came to. */
+/** Whether a run has finished without a landing, so that nobody has written down what it came to. */
 export function sessionCompletedNoCodeWork(db: DatabaseLike, sessionId: string): boolean {
-  return unstamped(db).get({ sessionId }) !== undefined;
+  const runs = unstamped(db).all({ sessionId });
+  return runs.some(({ id, status }) => status === 'completed' || hasWalkFinished(db, id));
 }
 
 const selectBatches = statement<[sessionId: string], { batchId: string }>(`

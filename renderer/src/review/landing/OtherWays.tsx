@@ -97,7 +97,8 @@ export function OtherWays({ session, standing, message, isSettled }: OtherWaysPr
           }
           onKeep={() => dismissSession(session)}
         >
-          It has finished without code of its own. What it found stays in the inbox only if it counts.
+          It has finished{!standing.commitCount && ' without code of its own'}. What it found stays in the
+          inbox only if it counts.
         </Confirmation>
       )}
       {refusedPush && (

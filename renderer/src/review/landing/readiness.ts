@@ -21,7 +21,7 @@ export interface Standing {
   findings: readonly Pick<ReviewItem, 'title'>[];
   /** A workflow that waits for a person in the middle of its steps. */
   waitingStep?: { number: number; count: number };
-  /** A workflow has finished here without code, and nobody has said yet that its work counts. */
+  /** A workflow has finished here, and nobody has said yet that its work counts. */
   hasUnstampedWork: boolean;
   /** What agents have left running. It stays where it is, and works on with the files. */
   backgroundCommands: readonly string[];
