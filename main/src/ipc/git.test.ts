@@ -249,6 +249,37 @@ test('nothing lands while an agent of the session is at work', async () => {
   expect(await repository.git(['log', '--format=%s', 'main'])).toBe('First commit');
 });
 
+test.each([1, 2])(
+  'an agent that begins while git works keeps both branches, check %i',
+  async (quietChecks) => {
+    const git = await sessionGit();
+    const { ops, sessionId, edit, commit, repository, inWorktree, hasTurnInFlightForSession } = git;
+    edit('half.txt', 'half');
+    await commit('Half');
+    repository.write('other.txt', 'other');
+    await repository.commit('Meanwhile');
+    const heads = async () => [
+      await repository.git(['rev-parse', 'main']),
+      await repository.git(['rev-parse', 'HEAD'], inWorktree),
+    ];
+    const before = await heads();
+    const refusal = {
+      success: false,
+      reason: 'agent_at_work',
+      error: expect.stringContaining('still at work'),
+    };
+    for (const land of [
+      () => ops.squashAndRebaseToMain({ sessionId, commitMessage: 'Half' }),
+      () => ops.rebaseToMain({ sessionId }),
+    ]) {
+      let checks = 0;
+      hasTurnInFlightForSession.mockImplementation(() => ++checks > quietChecks);
+      expect(await land()).toEqual(refusal);
+      expect(await heads()).toEqual(before);
+    }
+  },
+);
+
 test('landed work is one commit on main, and everybody hears of it', async () => {
   const git = await sessionGit();
   const { ops, sessionId, edit, commit, repository, databaseService, endLiveSession, events, write } = git;

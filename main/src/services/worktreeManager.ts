@@ -155,14 +155,20 @@ export class WorktreeManager {
     worktreePath: string,
     mainBranch: string,
     commitMessage: string,
+    confirm?: () => void,
   ): Promise<void> {
-    const landing = { projectPath, worktreePath, target: mainBranch, logger: this.logger };
+    const landing = { projectPath, worktreePath, target: mainBranch, logger: this.logger, confirm };
     return git.squashOntoMain(landing, commitMessage);
   }
 
   /** Lands the branch with all its commits. Rejects with a LandingError. */
-  mergeWorktreeToMain(projectPath: string, worktreePath: string, mainBranch: string): Promise<void> {
-    return git.mergeOntoMain({ projectPath, worktreePath, target: mainBranch, logger: this.logger });
+  mergeWorktreeToMain(
+    projectPath: string,
+    worktreePath: string,
+    mainBranch: string,
+    confirm?: () => void,
+  ): Promise<void> {
+    return git.mergeOntoMain({ projectPath, worktreePath, target: mainBranch, logger: this.logger, confirm });
   }
 
   /** Adds a lane to a branch that is not checked out. Rejects with a MergeConflictError when they contradict. */

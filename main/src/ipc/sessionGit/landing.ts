@@ -12,7 +12,7 @@ import {
   stampSessionRunsCompleted,
 } from '../../orchestrator/runs/sessionRunOutcomes';
 import type { PushToPage } from '../../pushToPage';
-import { MergeConflictError } from '../../services/git';
+import { LandingStopped, MergeConflictError } from '../../services/git';
 import type { GitStatusManager } from '../../services/gitStatusManager';
 import type { PanelEventBus } from '../../services/panelEventBus';
 import type { SubstrateDispatchFacade } from '../../services/substrateDispatchFacade';
@@ -44,6 +44,12 @@ export interface LandingDeps {
   mainBranchTimeoutMs: number;
 }
 
+/** Half of its work would land, and the landing ends its process. */
+const AGENT_AT_WORK = {
+  ...refuse('An agent is still at work in this session. Stop it first, or wait until it is done.'),
+  reason: 'agent_at_work',
+} as const;
+
 /** Brings the session's branch onto the main branch: as one commit with a message, or with all its own. */
 export async function landSession(
   deps: LandingDeps,
@@ -53,12 +59,13 @@ export async function landSession(
 ): Promise<GitWriteAnswer> {
   const { databaseService, dispatchFacade, worktreeManager, mainBranchTimeoutMs } = deps;
   const { worktreePath } = session;
-  const hasTurn = dispatchFacade.hasTurnInFlightForSession(session.id);
-  if (hasTurn || hasFlowAtWork(databaseService.getDb(), session.id)) {
-    // Half of its work would land, and the landing ends its process.
-    const words = 'An agent is still at work in this session. Stop it first, or wait until it is done.';
-    return { ...refuse(words), reason: 'agent_at_work' };
-  }
+  const isAtWork = () =>
+    dispatchFacade.hasTurnInFlightForSession(session.id) ||
+    hasFlowAtWork(databaseService.getDb(), session.id);
+  if (isAtWork()) return AGENT_AT_WORK;
+  const confirm = () => {
+    if (isAtWork()) throw new LandingStopped(AGENT_AT_WORK.reason, AGENT_AT_WORK.error);
+  };
   const mainBranch = await Promise.race([
     worktreeManager.getProjectMainBranch(project.path),
     wait(mainBranchTimeoutMs, null, { ref: false }),
@@ -69,16 +76,18 @@ export async function landSession(
   const needsRebase = await worktreeManager.hasChangesToRebase(worktreePath, mainBranch);
   try {
     if (commitMessage === undefined) {
-      await worktreeManager.mergeWorktreeToMain(project.path, worktreePath, mainBranch);
+      await worktreeManager.mergeWorktreeToMain(project.path, worktreePath, mainBranch, confirm);
     } else {
       await worktreeManager.squashAndMergeWorktreeToMain(
         project.path,
         worktreePath,
         mainBranch,
         commitMessage,
+        confirm,
       );
     }
   } catch (error) {
+    if (error instanceof LandingError && error.reason === AGENT_AT_WORK.reason) return AGENT_AT_WORK;
     return { ...describeFailure(error, worktreePath, project.path), ...(needsRebase && { needsRebase }) };
   }
   await followLanding(deps, session, project, mainBranch);

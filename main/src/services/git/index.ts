@@ -21,7 +21,7 @@ export { readCommitLog } from './commitLog';
 export { clearHalfRemoved, listAbandonedLandings, listBegunRemovals } from './cutOffWork';
 export { getDiffGroups } from './diffGroups';
 export { mergeOntoBranch, mergeOntoMain, squashOntoMain } from './landing';
-export { LandingError, MergeConflictError, PushError } from './landingErrors';
+export { LandingError, LandingStopped, MergeConflictError, PushError } from './landingErrors';
 export { generateMergeCommands, generateSquashCommands } from './landingRecipes';
 export { getRemoteUrlAndBranch, gitPush } from './push';
 export {

@@ -15,6 +15,8 @@ export interface Landing {
   /** The branch that receives the work. */
   target: string;
   logger: LoggerLike;
+  /** Throws when the work must not land now. Asked directly before a branch moves. */
+  confirm?: () => void;
 }
 
 /** The main branch gains one commit with exactly this message. */
@@ -80,8 +82,10 @@ function land(landing: Landing, shape: Shape, receiver: Receiver): Promise<boole
     const tip = await shape(head, base);
     if (tip === base) return false;
     await receiver.check(); // the replay may have taken minutes
+    landing.confirm?.();
     await moveBranch(worktreePath, head, tip);
     try {
+      landing.confirm?.();
       await receiver.advance(base, tip);
     } catch (error) {
       await putBranchBack(landing, tip, head);
