@@ -123,6 +123,13 @@ test.each([
   await eventually(() => run.told).toEqual([['from', stepId], ['completed', completed], ['execute']]);
 });
 
+test('of a resume and a rewind at the same moment one is refused', async () => {
+  const run = rewinding(undefined, { status: 'paused' });
+  const answers = await Promise.all([run.rewind('plan'), resumeRunHandler(run.runId, run)]);
+  expect(answers).toEqual([{ noOp: true, reason: 'race' }, { delivered: true }]);
+  expect([run.row().status, run.completed()]).toEqual(['running', ['plan', 'build']]);
+});
+
 test.each([
   ['not_programmatic', 'plan', 1, { execution_model: 'orchestrated' }],
   ['not_rewindable', 'plan', 1, { status: 'completed' }],

@@ -5,7 +5,7 @@ import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
 import type { RunExecutor } from '../runExecutor';
 import { redrive } from '../runs/runQueueDiscipline';
 import type { StepResultStore } from '../runs/stepResultStore';
-import { announceRun, moveRun } from '../runs/transitions';
+import { announceRun, moveRun, readRunStatus } from '../runs/transitions';
 import { readRunDefinition } from '../specHash';
 import type { SprintLaneStore } from '../sprintLaneStore';
 import { selectRun } from '../workflowStore';
@@ -81,10 +81,13 @@ export async function rewindRunHandler(
     deps.clearPendingQuestionsForRun(runId);
   }
   await deps.clearPendingGateItems(runId);
+  const wasPaused = run.status === 'paused';
+  // Somebody else has let it go on meanwhile. What they were promised is not stopped again.
+  if (wasPaused && readRunStatus(db, runId) !== 'paused') return { noOp: true, reason: 'race' };
 
   const { repeated, kept, resetsLanes } = plan;
   const rewind = db.transaction((alsoFrom: readonly RunStatus[]) => {
-    const from = [...REWINDABLE_STATUSES, ...alsoFrom];
+    const from = [...(wasPaused ? (['paused'] as const) : REWINDABLE_STATUSES), ...alsoFrom];
     const columns = { current_step_id: stepId };
     const move = moveRun(db, runId, { from, to: 'starting', isRevival: true, columns });
     if (!move) return null; // before anything else is written
