@@ -1,4 +1,5 @@
 /** A project's board with its ideas, epics and tasks, and the words in which its writers and readers speak. */
+import type { RunStatus } from '../workflows/runStateMachine';
 import type { IdeaComponentState } from './ideaComponents';
 
 export const BACKLOG_ENTITY_TYPES = ['idea', 'epic', 'task'] as const;
@@ -70,7 +71,7 @@ export interface TaskFile {
 /** A run that has not ended and works on the entity. */
 export interface InFlowRun {
   runId: string;
-  status: string;
+  status: RunStatus;
   agent: string;
   sessionId: string | null;
   sessionName: string | null;

@@ -62,6 +62,16 @@ test('a card tells what it waits for until that is done', () => {
   expect(factsOf(later, () => ({ ...first, isDone: true })).mark).toBeUndefined();
 });
 
+test('a card shows an agent at work only while one is', () => {
+  const carried = (...statuses: string[]) =>
+    factsOf(
+      item('tea', { inFlow: statuses.map((status) => ({ status })) as BacklogTaskItem['inFlow'] }),
+      () => undefined,
+    ).mark;
+  expect(carried('awaiting_review')).toBe('idle');
+  expect(carried('awaiting_review', 'running')).toBe('run');
+});
+
 test('one walks from card to card, past columns without any', () => {
   const columns = arrangeBoard(
     [item('a'), item('b'), item('c', { stage_id: 'done' }), item('i', { type: 'idea', stage_id: 'idea' })],

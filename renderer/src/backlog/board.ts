@@ -1,6 +1,7 @@
 import type { BacklogTaskItem, BoardStage } from '../../../shared/types/backlog';
 import type { MarkKind } from '../components/basics/Mark';
 import { matching } from '../overlays/palette/findings';
+import { isRunAtWork, runInWords } from '../runs/runInWords';
 
 export interface Column {
   stage: BoardStage;
@@ -48,9 +49,8 @@ export function factsOf(
   item: BacklogTaskItem,
   find: (id: string | null) => BacklogTaskItem | undefined,
 ): CardFacts {
-  const [run] = item.inFlow;
   if (item.awaitingReview) return { mark: 'ask', about: `${workerOf(item)} needs you` };
-  if (run) return { mark: 'run', about: workerOf(item) };
+  if (item.inFlow.length > 0) return { ...markOfRuns(item), about: workerOf(item) };
   if (item.inExperiment) return { mark: 'check', markLabel: 'In an experiment', about: 'Tried in two ways' };
   const open = (item.blockedBy ?? []).filter(({ taskId }) => !find(taskId)?.isDone);
   if (open.length > 0 && !item.isDone) {
@@ -61,6 +61,14 @@ export function factsOf(
     };
   }
   return { about: find(item.parent_epic_id)?.title ?? item.summary ?? undefined };
+}
+
+/** How it stands with the runs that carry an item: most live ones rest for a while, or wait for somebody. */
+export function markOfRuns({ inFlow }: BacklogTaskItem): Pick<CardFacts, 'mark' | 'markLabel'> {
+  const run = inFlow.find(isRunAtWork) ?? inFlow[0];
+  if (!run) return {};
+  const { mark, words } = runInWords({ status: run.status, outcome: null }, false);
+  return { mark, markLabel: words };
 }
 
 export const workerOf = ({ inFlow: [run] }: BacklogTaskItem): string => run?.sessionName ?? 'An agent';

@@ -4,7 +4,7 @@ import type { BacklogEntityType, InFlowRun } from '../../../../shared/types/back
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { isRecord } from '../../../../shared/utils/isRecord';
 import { parsedJson } from '../../../../shared/utils/parsedJson';
-import { LIVE_RUN_STATUSES_SQL_IN } from '../../../../shared/workflows/runStateMachine';
+import { LIVE_RUN_STATUSES_SQL_IN, type RunStatus } from '../../../../shared/workflows/runStateMachine';
 import { hasColumn } from '../../database/shape';
 import { statement } from '../../database/statement';
 import { SEED_IDEAS } from '../entityRunLinks';
@@ -40,7 +40,7 @@ const LISTED_SEED: Link = {
 interface LiveRunRow {
   entity_id: string;
   id: string;
-  status: string;
+  status: RunStatus;
   current_step_id: string | null;
   steps_snapshot_json: string | null;
   session_id: string | null;

@@ -5,7 +5,7 @@ import { Button } from '../../components/basics/Button';
 import { Mark } from '../../components/basics/Mark';
 import { classes } from '../../components/classes';
 import { goTo } from '../../frame/journey';
-import { isDraft } from '../board';
+import { isDraft, markOfRuns } from '../board';
 import { addTaskOf, isFoldOf } from '../deeds';
 import { NewEntityField, type NewEntityFieldProps } from '../NewEntityField';
 import { placeOfEntity } from '../place';
@@ -98,10 +98,11 @@ function ChildLine({ child }: { child: BacklogTaskItem }) {
   );
 }
 
-function markOf({ isDone, inFlow, awaitingReview }: BacklogTaskItem) {
-  if (isDone) return { kind: 'done' } as const;
-  if (awaitingReview) return { kind: 'ask' } as const;
-  return inFlow.length > 0 ? ({ kind: 'run' } as const) : ({ kind: 'wait', label: 'Not begun' } as const);
+function markOf(item: BacklogTaskItem) {
+  if (item.isDone) return { kind: 'done' } as const;
+  if (item.awaitingReview) return { kind: 'ask' } as const;
+  const { mark = 'wait', markLabel = 'Not begun' } = markOfRuns(item);
+  return { kind: mark, label: markLabel };
 }
 
 /** A button that becomes the entry for one more. */
