@@ -1,6 +1,7 @@
 import { keepPreviousData, queryOptions, type UseQueryResult, useQuery } from '@tanstack/react-query';
-import type { BacklogTaskItem, BoardStage, TaskChangedEvent } from '../../../shared/types/backlog';
-import type { Subscribe } from '../data/liveFeed';
+import type { BacklogTaskItem, BoardStage, InFlowRun, TaskChangedEvent } from '../../../shared/types/backlog';
+import { isTerminalStatus, type RunStatus } from '../../../shared/workflows/runStateMachine';
+import { fromAll, type Subscribe } from '../data/liveFeed';
 import { fromSubscription, mainProcess, queries } from '../data/mainProcess';
 import { queryClient } from '../data/queryClient';
 import { useLiveQuery } from '../data/useLiveQuery';
@@ -16,8 +17,11 @@ const itemsQuery = (projectId: number) =>
 export const useBacklogItems = (projectId: number): UseQueryResult<BacklogTaskItem[]> =>
   useLiveQuery(
     itemsQuery(projectId),
-    thenReadAgain(fromSubscription(mainProcess.tasks.onTaskChanged, { projectId })),
-    applyTaskChange,
+    fromAll<TaskChange | RunChange>(
+      thenReadAgain(fromSubscription(mainProcess.tasks.onTaskChanged, { projectId })),
+      hearOfRuns,
+    ),
+    (items, change) => ('runId' in change ? applyRunChange(items, change) : applyTaskChange(items, change)),
   );
 
 /** For whoever looks for one of them: as the page knows them, else as they are. */
@@ -42,11 +46,29 @@ export function useWholeItem(item: BacklogTaskItem): BacklogTaskItem | undefined
   return data ? { ...item, body: data.body } : undefined;
 }
 
+type TaskChange = Pick<TaskChangedEvent, 'action' | 'taskId' | 'task'>;
+interface RunChange {
+  runId: string;
+  status: RunStatus;
+}
+
+/** Both subscriptions start together, and one reading of a large backlog is enough. */
+const hearOfRuns: Subscribe<RunChange> = ({ onEvent }) =>
+  fromSubscription(mainProcess.runs.onStatusChanged, undefined)({ onStarted: () => {}, onEvent });
+
+/** A run comes to rest, and goes on, without a change to what it carries. */
+function applyRunChange(items: BacklogTaskItem[], { runId, status }: RunChange): BacklogTaskItem[] {
+  const isCarried = ({ inFlow }: BacklogTaskItem) => inFlow.some((run) => run.runId === runId);
+  if (!items.some(isCarried)) return items;
+  const follow = (run: InFlowRun) => (run.runId === runId ? { ...run, status } : run);
+  const isLive = (run: InFlowRun) => !isTerminalStatus(run.status);
+  return items.map((item) =>
+    isCarried(item) ? { ...item, inFlow: item.inFlow.map(follow).filter(isLive) } : item,
+  );
+}
+
 /** What an event leaves out, the item keeps. */
-function applyTaskChange(
-  items: BacklogTaskItem[],
-  { action, taskId, task }: Pick<TaskChangedEvent, 'action' | 'taskId' | 'task'>,
-): BacklogTaskItem[] {
+function applyTaskChange(items: BacklogTaskItem[], { action, taskId, task }: TaskChange): BacklogTaskItem[] {
   if (action === 'deleted') return items.filter(({ id }) => id !== taskId);
   const told = { ...task, body: null };
   if (!items.some(({ id }) => id === taskId)) return [...items, told];
