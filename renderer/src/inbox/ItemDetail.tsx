@@ -7,7 +7,7 @@ import { Markdown } from '../components/documents/Markdown';
 import { ago } from '../components/time';
 import type { AskOrigin } from './asks/origin';
 import { placeInWords } from './findingActions';
-import { finderOf, locationsOf, outcomeInWords, titleOf, toolCallOf } from './itemInWords';
+import { finderOf, locationsOf, outcomeInWords, textOf, titleOf, toolCallOf } from './itemInWords';
 import { ToolSubject } from './ToolSubject';
 
 interface ItemDetailProps {
@@ -31,7 +31,7 @@ export function ItemDetail({ item, origin, ask, children }: ItemDetailProps) {
         <h1>{ask?.question ?? titleOf(item)}</h1>
         {about && <p>{about}</p>}
         {/* The options of a question stand in its answers. */}
-        {item.body && !isQuestion(item) && <Markdown text={item.body} />}
+        {item.body && !isQuestion(item) && <Markdown text={textOf(item)} />}
       </div>
       {subject && <ToolSubject text={subject} />}
       {item.kind === 'finding' && <FindingFacts item={item} />}

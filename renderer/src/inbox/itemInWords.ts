@@ -1,9 +1,11 @@
 import {
   AGENT_SOURCE_PREFIX,
   type FindingLocation,
+  HUMAN_GATE_SOURCE_PREFIX,
   parseGateResolution,
   type ReviewItem,
   type ReviewItemPayload,
+  SYSTEMIC_PAUSE_SOURCE_PREFIX,
 } from '../../../shared/types/reviews';
 import { isRecord } from '../../../shared/utils/isRecord';
 import type { MarkKind } from '../components/basics/Mark';
@@ -21,6 +23,22 @@ export function toolCallOf({ kind, payload }: ReviewItem): ToolCallInWords | und
 // Gates of a workflow's steps are stored under their kind.
 export const titleOf = (item: ReviewItem): string =>
   toolCallOf(item)?.question ?? withoutMarkdown(item.title.replace(/^Human gate: /, ''));
+
+/** What it says. Where that speaks of the answers, they have the names of the buttons below it. */
+export function textOf({ body, source }: Pick<ReviewItem, 'body' | 'source'>): string {
+  const text = body ?? '';
+  if (source?.startsWith(SYSTEMIC_PAUSE_SOURCE_PREFIX)) return text.replace(/\n+\*\*Retry now\*\*.*$/m, '');
+  if (!source?.startsWith(HUMAN_GATE_SOURCE_PREFIX)) return text;
+  return text
+    .replace('**Your two choices:**', '**What you can answer:**')
+    .replace(/^- \*\*Revise\*\* —/m, '- **Ask for changes** —')
+    .replace(/^- \*\*Approve\*\* — continue\..*$/m, (approve) => [approve, ...MORE_AT_DESIGNS].join('\n'));
+}
+
+const MORE_AT_DESIGNS = [
+  '- **Reject** — end the run.',
+  '- **Approve, leave the findings out** — continue, and log none of the findings.',
+];
 
 export function markOf({ kind, status, blocking }: ReviewItem): { mark: MarkKind; label: string } {
   if (status === 'dismissed') return { mark: 'idle', label: 'Set aside' };

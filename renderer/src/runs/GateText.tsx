@@ -7,6 +7,7 @@ import { DocumentContent } from '../documents/DocumentContent';
 import { useRunDocuments } from '../documents/documentsData';
 import { refsToJudge } from '../inbox/asks/gateAsk';
 import { useInboxItems } from '../inbox/inboxData';
+import { textOf } from '../inbox/itemInWords';
 import { JudgeEach } from '../inbox/JudgeEach';
 import { useRunDefinition, useTurns } from './runsData';
 import { SwitchAgents } from './SwitchAgents';
@@ -36,7 +37,7 @@ export function GateText({ ask, run, before }: GateTextProps) {
     <div className="gate-text" tabIndex={0}>
       {item?.body && (
         <div className="doc">
-          <Markdown text={isPause ? withoutAnswers(item.body) : item.body} />
+          <Markdown text={textOf(item)} />
         </div>
       )}
       {results.map(({ step, document, text = '' }) =>
@@ -54,6 +55,3 @@ export function GateText({ ask, run, before }: GateTextProps) {
     </div>
   );
 }
-
-/** They stand below, under the names that they have here. */
-const withoutAnswers = (body: string): string => body.replace(/\n+\*\*Retry now\*\*.*$/m, '');

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
+import { renderChoicesFooter } from '../../../../main/src/orchestrator/gates/adversarialReviewGateBody';
 import type { Question } from '../../../../shared/types/questions';
 import type { ReviewItem } from '../../../../shared/types/reviews';
 import type { AskReply } from '../../asks/ask';
 import { shortAnswers } from '../../asks/frontAsk';
+import { textOf } from '../itemInWords';
 import { gateAsk } from './gateAsk';
 import { permissionAsk } from './permissionAsk';
 import { questionAsks } from './questionAsks';
@@ -149,4 +151,13 @@ test('notes on a plan go along with the wish for changes, and every other answer
   ]);
   for (const number of [2, 1]) await ask.reply({ numbers: [number] });
   expect(deeds).toEqual(['notes sent', { outcome: 'approve' }]);
+});
+
+test('a gate speaks of its answers by the names of their buttons', () => {
+  const source = 'gate:human-step:approve-design';
+  const body = renderChoicesFooter();
+  const gate = { ...waitingItem, kind: 'decision', title: 'Design', source, body } as ReviewItem;
+  const named = [...textOf(gate).matchAll(/^- \*\*(.+?)\*\*/gm)].map(([, name]) => name);
+  const ask = gateAsk(gate, { place: { view: 'run' }, title: 'Tea', asker: 'Planner' }, async () => {});
+  expect(named.toSorted()).toEqual(ask.answers.map(({ label }) => label).toSorted());
 });
