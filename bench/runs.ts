@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseService } from '../main/src/database/database';
 import { makeLoggerLike } from '../main/src/orchestrator/loggerLike';
+import { createHistoryReader } from '../main/src/orchestrator/programmatic/monitor/historyReader';
 import { RunExecutor } from '../main/src/orchestrator/runExecutor';
 import { RunQueueRegistry } from '../main/src/orchestrator/runQueueRegistry';
 import { bridgeEvents } from '../main/src/orchestrator/runs/runEventBridge';
@@ -36,6 +37,7 @@ const eventsOf = (count: number) =>
 
 try {
   measureBridge();
+  measureSupervisor();
   await measureBackfill();
   await measureMemory();
 } finally {
@@ -67,6 +69,22 @@ function measureBridge(): void {
     median(bare),
     2,
   );
+}
+
+/** What the supervisor reads before it answers a question about the run. */
+function measureSupervisor(): void {
+  const now = new Date().toISOString();
+  const lengths = { short: 500, long: 50_000 };
+  const read: Record<string, number> = {};
+  for (const [name, length] of Object.entries(lengths)) {
+    insertRun.run(name, projectId, 'running');
+    db.transaction(() => {
+      for (const text of eventsOf(length)) insertEvent.run(name, JSON.parse(text).type, text, now);
+    })();
+    const history = createHistoryReader(db, { listLanes: () => [] }, logger);
+    read[name] = median(repeat(50, () => time(() => history.read(name))));
+  }
+  report('what a supervisor reads of 50,000 events, against 500', read.long ?? 0, read.short ?? 0, 3);
 }
 
 async function measureBackfill(): Promise<void> {

@@ -59,7 +59,22 @@ export function selectRunUnifiedMessages(
   { limit, ...filter }: RunEventFilter = {},
 ): UnifiedMessage[] {
   // All events, whatever the limit: an early one may hold the call that a late one answers.
-  const transcript = new StoredTranscript(runId, logger);
-  const messages = readEvents(db, runId, filter).flatMap((event) => transcript.project(event) ?? []);
+  const messages = projectEvents(runId, readEvents(db, runId, filter), logger);
   return limit === undefined ? messages : messages.slice(-limit);
+}
+
+// By the order of writing, which has an index: a run may have 50,000 events.
+const latestWritten = statement<[runId: string, count: number], StoredEvent>(`
+  SELECT payload_json, created_at FROM (
+    SELECT id, payload_json, created_at FROM raw_events WHERE run_id = ? ORDER BY id DESC LIMIT ?
+  ) ORDER BY created_at, id`);
+
+/** What the last events say, at the same cost for a run of any length. Tools called before them may be missing. */
+export function selectLatestMessages(db: DatabaseLike, runId: string, eventCount: number): UnifiedMessage[] {
+  return projectEvents(runId, latestWritten(db).all(runId, eventCount));
+}
+
+function projectEvents(runId: string, stored: StoredEvent[], logger?: LoggerLike): UnifiedMessage[] {
+  const transcript = new StoredTranscript(runId, logger);
+  return stored.flatMap((event) => transcript.project(event) ?? []);
 }

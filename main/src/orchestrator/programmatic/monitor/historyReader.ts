@@ -1,7 +1,7 @@
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
 import { errorMessage } from '../../../utils/errorMessage';
 import { readRunDigest } from '../../runs/runDigestReader';
-import { selectRunUnifiedMessages } from '../../runs/runRawEventsListing';
+import { selectLatestMessages } from '../../runs/runRawEventsListing';
 import { StepResultStore } from '../../runs/stepResultStore';
 import type { SprintLaneStore } from '../../sprintLaneStore';
 import { selectRun } from '../../workflowStore';
@@ -11,8 +11,8 @@ export interface HistoryReader {
   read(runId: string, options?: { runDigest?: boolean }): HistorySnapshot;
 }
 
-/** Enough events for the newest messages, however many tools stand between them. A run may have 50,000. */
-const NEWEST_EVENTS = MAX_DIGEST_TURNS * 40;
+/** Enough for the newest messages, however many tools stand between them. */
+const LATEST_EVENTS = MAX_DIGEST_TURNS * 40;
 
 export function createHistoryReader(
   db: DatabaseLike,
@@ -22,7 +22,7 @@ export function createHistoryReader(
   return {
     read(runId, { runDigest = false } = {}) {
       const history = {
-        conversation: selectRunUnifiedMessages(db, runId, undefined, { limit: NEWEST_EVENTS }),
+        conversation: selectLatestMessages(db, runId, LATEST_EVENTS),
         steps: new StepResultStore(db).listByRun(runId),
         ...(runDigest && { runDigest: readRunDigest(db, runId, logger) }),
       };
