@@ -65,7 +65,7 @@ export function AskAnswers({ ask, surface }: AskAnswersProps) {
   );
 }
 
-const withoutAbout = ({ about: _, ...answer }: NumberedAnswer): NumberedAnswer => answer;
+const withoutAbout = ({ about: title, ...answer }: NumberedAnswer) => ({ ...answer, title });
 
 /** Nobody allows what they could not read. */
 const readFirst = (answer: NumberedAnswer) =>

@@ -6,6 +6,8 @@ interface ShownAnswer {
   number?: number;
   label: string;
   about?: string;
+  /** Said under the pointer, where there is no room for more. */
+  title?: string;
 }
 
 interface AnswersProps {
@@ -24,7 +26,7 @@ interface AnswersProps {
 export function Answers({ answers, isFront, isStacked, picked, onAnswer, ref }: AnswersProps) {
   return (
     <div ref={ref} className={classes('answers', isFront && 'live', isStacked && 'stack')}>
-      {answers.map(({ label, about, number: ownNumber }, index) => {
+      {answers.map(({ label, about, title, number: ownNumber }, index) => {
         const number = ownNumber ?? index + 1;
         const isPicked = picked?.includes(number);
         return (
@@ -32,6 +34,7 @@ export function Answers({ answers, isFront, isStacked, picked, onAnswer, ref }: 
             type="button"
             key={number}
             className="ans"
+            title={title}
             role={picked && 'checkbox'}
             aria-checked={picked && isPicked}
             onClick={() => onAnswer(number)}

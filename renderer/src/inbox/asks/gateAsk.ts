@@ -5,6 +5,7 @@ import {
   SYSTEMIC_PAUSE_SOURCE_PREFIX,
 } from '../../../../shared/types/reviews';
 import { parseTimestamp } from '../../../../shared/utils/timestamps';
+import { APPROVE_PLAN_STEP_ID } from '../../../../shared/workflows/planGate';
 import type { Ask, AskAnswer } from '../../asks/ask';
 import { titleOf } from '../itemInWords';
 import type { AskOrigin } from './origin';
@@ -19,6 +20,9 @@ export interface Settlement {
 
 /** Where what reviewers have found in a design is weighed. */
 const DESIGN_GATE_SOURCE = `${HUMAN_GATE_SOURCE_PREFIX}approve-design`;
+
+/** Where the epics and tasks of a plan are still drafts. */
+const PLAN_GATE_SOURCE = `${HUMAN_GATE_SOURCE_PREFIX}${APPROVE_PLAN_STEP_ID}`;
 
 interface GateAnswer extends AskAnswer {
   /** Without it, the notes are sent and the gate stays open. */
@@ -78,6 +82,11 @@ function aboutNotes({ unsentCount, isRevising }: GateNotes): string | undefined 
   return unsentCount > 0 ? 'Other answers leave them unsent' : undefined;
 }
 
+function whatRejectingDoes({ source }: ReviewItem): string | undefined {
+  if (source === PLAN_GATE_SOURCE) return 'Ends the run and deletes its drafts';
+  return source?.startsWith(HUMAN_GATE_SOURCE_PREFIX) ? 'Ends the run' : undefined;
+}
+
 const ASK_FOR_CHANGES = 'Ask for changes';
 
 function answersTo(item: ReviewItem): GateAnswer[] {
@@ -116,7 +125,12 @@ function answersTo(item: ReviewItem): GateAnswer[] {
       words: 'open',
       settle: (words) => ({ outcome: 'revise', resolution: words }),
     },
-    { label: 'Reject', given: 'Rejected', settle: () => ({ outcome: 'reject' }) },
+    {
+      label: 'Reject',
+      given: 'Rejected',
+      about: whatRejectingDoes(item),
+      settle: () => ({ outcome: 'reject' }),
+    },
     ...(item.source === DESIGN_GATE_SOURCE
       ? [
           {
