@@ -45,7 +45,7 @@ export function DiffStage({ session }: { session: Session }) {
             onChange={diffLayout.set}
           />
           <ComparisonMenu session={session} />
-          <LandingKey />
+          <LandingKey session={session} />
         </SessionHead>
       }
       foot={<NotesFoot session={session} />}

@@ -84,6 +84,10 @@ export function checksBeforeLanding(standing: Standing): LandingCheck[] {
   return checks.filter((check) => check !== false);
 }
 
+/** Not before the branch is known. */
+export const hasNothingToLand = ({ changes, commitCount }: Standing): boolean =>
+  changes?.uncommitted.length === 0 && commitCount === 0;
+
 /** Why it cannot land now. */
 export function obstacleToLanding(
   standing: Standing,
@@ -96,7 +100,7 @@ export function obstacleToLanding(
   if (isAtWork && isAsking) return `${agent} waits for your answer. Give it, or stop the agent first.`;
   if (isAtWork) return `${agent} is still at work. Stop it first, or wait until it is done.`;
   if (changes.conflicted.length > 0) return 'Settle the conflicts first.';
-  if (changes.uncommitted.length === 0 && commitCount === 0) return `There is nothing that ${target} lacks.`;
+  if (hasNothingToLand(standing)) return `There is nothing that ${target} lacks.`;
   return needsMessage && !message.trim() ? 'The commit needs a message.' : undefined;
 }
 
