@@ -50,7 +50,7 @@ test('a person talks to OMP, allows what it asks for, and goes on after a restar
     expect.stringMatching(/^Ran touch tea\.txt/),
     'It grows.',
   ];
-  expect(await rows(first.page)).toEqual(before);
+  await eventually(() => rows(first.page)).toEqual(before);
   await first.quit();
 
   const { page } = await startApp({ dataDirectory, env });
@@ -61,5 +61,6 @@ test('a person talks to OMP, allows what it asks for, and goes on after a restar
   await page.locator('.screen:not([hidden]) .composer-in textarea').fill('And water it');
   await page.keyboard.press('Enter');
   await page.getByText('It is wet.').waitFor({ timeout: 60_000 });
-  expect(await rows(page)).toEqual([...before, expect.stringMatching(/And water it$/), 'It is wet.']);
+  const after = [...before, expect.stringMatching(/And water it$/), 'It is wet.'];
+  await eventually(() => rows(page)).toEqual(after);
 }, 180_000); // the program twice, and the machine may be busy

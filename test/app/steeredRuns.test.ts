@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readlinkSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { eventually } from '../builders';
@@ -35,13 +35,14 @@ async function steppedRun(scenario: Scenario) {
   return { ...program, start: () => rpc.runs.start.mutate({ workflowId, projectId, sessionId }) };
 }
 
-/** Those of the agents, whichever way they were started. */
+/** Those of the agents, whichever way they were started. The program itself looks at the folder with git. */
 const processesIn = (folder: string) =>
   readdirSync('/proc')
     .filter((entry) => /^\d+$/.test(entry))
     .filter((pid) => {
       try {
-        return readlinkSync(`/proc/${pid}/cwd`).startsWith(folder);
+        const isGit = readFileSync(`/proc/${pid}/comm`, 'utf8').trim() === 'git';
+        return !isGit && readlinkSync(`/proc/${pid}/cwd`).startsWith(folder);
       } catch {
         return false;
       }

@@ -16,7 +16,8 @@ beforeEach(() => {
 test('a run owns its seeds and what it created, and has broken down what its own tasks name', async () => {
   const seeds = [await board.add('idea', { body: 'Spec' }), await board.add('idea')];
   const runId = insertRun(board.db, { seed_idea_id: seeds[0], seed_idea_ids: JSON.stringify(seeds) });
-  const created = await board.add('idea', { runId, summary: 'Short', title: '' });
+  const created = await board.add('idea', { runId, summary: 'Short' });
+  board.db.prepare(`UPDATE ideas SET title = '' WHERE id = ?`).run(created);
   const task = await board.add('task', { runId, originatingIdeaId: seeds[1], kind: 'planned' });
   const foreign = await board.add('task', { originatingIdeaId: seeds[0] });
   await board.router.applyChange(1, {
