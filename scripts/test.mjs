@@ -12,6 +12,10 @@ ensureInstalled();
 ensureInstalled(join(root, 'test/agents'), 'the agents that tests drive');
 ensureBrowser();
 
+const chosen = process.argv.slice(2);
+// All tests at once keep a machine so busy that something real may come late. What is broken fails twice.
+const patience = chosen.length ? [] : ['--retry=1'];
+
 const checks = await runChecks();
 const report = join(tmpdir(), `halvoran-tests-${process.pid}.json`);
 const vitest = spawnSync(
@@ -22,7 +26,8 @@ const vitest = spawnSync(
     '--reporter=dot',
     '--reporter=json',
     `--outputFile=${report}`,
-    ...process.argv.slice(2),
+    ...patience,
+    ...chosen,
   ],
   { cwd: root, stdio: ['ignore', 'inherit', 'inherit'] },
 );

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import type { Session } from '../../../shared/types/session';
 import { eventually, gitProject } from '../../../test/builders';
@@ -129,9 +130,13 @@ test.each([
   const { queue, sessionManager, ask } = await projectWithQueue(platform);
   let running = 0;
   let most = 0;
+  let release = () => {};
+  const allThere = new Promise<void>((resolve) => (release = resolve));
   sessionManager.createSession = async () => {
     most = Math.max(most, ++running);
-    await new Promise((resolve) => setTimeout(resolve, 50));
+    if (running === expected) release();
+    await allThere;
+    await pause(50); // one more would come now
     running -= 1;
     throw new Error('enough');
   };
