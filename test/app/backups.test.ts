@@ -4,6 +4,7 @@ import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
 import { eventually, isRunning, migratedDatabaseService, projectWithSession } from '../builders';
 import { startApp } from '.';
+import { axeFaults } from './axeFaults';
 
 /** The data of a user with one session, which the first start has backed up. */
 async function backedUpData() {
@@ -49,7 +50,9 @@ test('the user goes back to a day, and finds the program as it was then', async 
   await page.getByText('Nothing is open').waitFor();
   await page.keyboard.press('Control+,');
   await page.getByRole('button', { name: 'Updates and backups' }).click();
-  await page.getByRole('button', { name: 'Go back to' }).click();
+  await page.getByRole('button', { name: 'Go back to it' }).waitFor();
+  expect(await axeFaults(page)).toEqual([]);
+  await page.getByRole('button', { name: 'Go back to it' }).click();
   await page.getByRole('button', { name: 'Restart with it' }).click();
   await eventually(() => sessionNames(file)).toEqual(['fix-login']);
   await quitNextProgram(dataDirectory);

@@ -44,7 +44,7 @@ function BackupDays({ backups }: { backups: readonly Backup[] }) {
               <p>{holds ? contentsInWords(holds) : 'This file cannot be read.'}</p>
             </span>
             {holds && day !== chosenDay && (
-              <Button isSmall aria-label={`Go back to ${dayInWords(day)}`} onClick={() => choose(day)}>
+              <Button isSmall aria-label={`Go back to it: ${dayInWords(day)}`} onClick={() => choose(day)}>
                 Go back to it
               </Button>
             )}
