@@ -53,6 +53,7 @@ test('everybody can use every screen in every theme, and it fits windows of ever
     ['runs', () => page.getByRole('button', { name: 'Runs', exact: true }).click(), 'Paused'],
     ['sprint', () => open.getByText('sprint-for-the-harbour').click(), 'Every attempt is signed'],
     ['agents', () => command('Change how agents work'), 'Run commands'],
+    ['machines', () => command('See machines'), 'Running for'],
     ['settings', () => keyboard.press('Control+,'), 'New sessions start with'],
     ['start of a run', () => command('Start a workflow'), 'Does the work'],
     [

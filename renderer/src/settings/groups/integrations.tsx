@@ -13,6 +13,7 @@ import { asLines, asText, written } from '../entries/written';
 import { member } from '../held';
 import type { Setting, SettingsGroup } from '../setting';
 import { agentTool } from './AgentRow';
+import { machines } from './machines';
 import { sessionStart } from './sessionStart';
 
 const toolServers: Setting = {
@@ -95,6 +96,7 @@ export const integrations: SettingsGroup = {
     { title: 'New sessions start with', isBeside: true, settings: sessionStart },
     { title: 'Tool servers of Claude Code', settings: [toolServers] },
     { title: 'Plugins of Claude Code', settings: [plugins] },
+    machines,
     {
       title: 'Where tools are found',
       isBeside: true,

@@ -1,0 +1,14 @@
+import type { ComponentType } from 'react';
+import { running } from './running/running';
+
+/** One subject of the screen "Machines". */
+export interface MachinesSection {
+  id: string;
+  /** Heading and content, in the wide column. Draws nothing where there is nothing to say. */
+  Section: ComponentType;
+  /** What can be done about it, at the right of the screen's head. */
+  Head?: ComponentType;
+}
+
+/** From top to bottom. */
+export const sections: readonly MachinesSection[] = [running];
