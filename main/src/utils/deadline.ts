@@ -27,3 +27,13 @@ export function makeDeadline(timeoutMs: number, signal?: AbortSignal): Deadline 
     },
   };
 }
+
+/** Ends the wait as soon as `signal` aborts, also for work that ignores it. What becomes of that work is lost. */
+export function raceAbort<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    const abort = () => reject(signal.reason);
+    if (signal.aborted) abort();
+    else signal.addEventListener('abort', abort, { once: true });
+    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', abort));
+  });
+}

@@ -13,6 +13,7 @@
  *   shippedFile                                        where files are that ship with the program
  *   logger, devDebugLog                                the log; logFile and lineFile write it
  *   mutex, background, workSlices, lineReader          named locks, work nobody waits for, lines from a stream
+ *   httpRequest, deadline                              one request to a server, and work that may not take for ever
  *   socketEndpoint                                     where processes on this computer reach the program
  *   sessionValidation, windowState, relaunchIntent     small services of requests, window and quit
  */
