@@ -1,6 +1,7 @@
 import { type LaneManagers, managerNameOf } from '../ipc/chat/laneManagers';
 import type { AppServices } from '../ipc/services';
 import { ApprovalRouter } from '../orchestrator/approvalRouter';
+import { readBriefing } from '../orchestrator/builtInWorkflows';
 import { makeDatabaseLike } from '../orchestrator/databaseLike';
 import { DynamicWorkflowTracker } from '../orchestrator/dynamicWorkflows';
 import { QuestionRouter } from '../orchestrator/questionRouter';
@@ -140,7 +141,9 @@ function claudeCollaborators(
   services: AppServices,
   managersByLane: ReadonlyMap<AgentLane, AbstractCliManager>,
 ): Partial<ClaudeCollaborators> {
+  let ideaBriefing: string | undefined; // read once, since a change would start each agent anew
   return {
+    ideaBriefing: () => (ideaBriefing ??= readBriefing('idea-session')),
     isWorktreeInUse: (worktreePath) =>
       [...managersByLane.values()].some(
         (manager) => isWorktreeUser(manager) && manager.usesWorktree(worktreePath),

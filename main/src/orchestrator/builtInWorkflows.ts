@@ -2,6 +2,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { HALVORAN_WORKFLOW_NAMES, type HalvoranWorkflowName } from '../../../shared/types/workflows';
+import { parseMarkdownFrontmatter } from '../../../shared/utils/frontmatter';
 import { shippedFile } from '../utils/shippedFile';
 import type { BuiltInWorkflow } from './workflowStore';
 
@@ -11,6 +12,12 @@ export function buildBuiltInWorkflows(): (BuiltInWorkflow & { name: HalvoranWork
     name,
     path: shippedFile(`orchestrator/workflows/${name}.md`),
   }));
+}
+
+/** What an agent is told that works with a person outside every workflow, and whose document ships with them. */
+export function readBriefing(name: 'idea-session'): string {
+  return parseMarkdownFrontmatter(readFileSync(shippedFile(`orchestrator/workflows/${name}.md`), 'utf8'))
+    .body;
 }
 
 export interface BundleDocument {

@@ -6,6 +6,7 @@ import { BoardColumn, ShutColumn } from './BoardColumn';
 import { arrangeBoard, type Column, factsOf } from './board';
 import { moveActions, walkActions } from './boardActions';
 import { moveCard, placeCards } from './deeds';
+import { partsInShort, useIdeaParts } from './idea/partsData';
 import { NewEntityField } from './NewEntityField';
 import { placeByHand } from './ordering';
 import { EntityPanel } from './panel/EntityPanel';
@@ -29,6 +30,7 @@ export function Board({ projectId, items, stages, words, openItem, isAdding, onA
   const byId = useMemo(() => new Map(items.map((item) => [item.id, item])), [items]);
   const columns = useMemo(() => arrangeBoard(items, stages, words), [items, stages, words]);
   const { isOpen, toggle } = useFolding(columns, openItem !== undefined);
+  const parts = useIdeaParts(projectId);
   useActions([
     ...walkActions(columns.filter(isOpen), openItem?.id),
     ...moveActions(columns, openItem),
@@ -38,7 +40,10 @@ export function Board({ projectId, items, stages, words, openItem, isAdding, onA
   if (words && columns.every(({ cards }) => cards.length === 0)) {
     return <Quiet title={`Nothing is called “${words}”`} about="Esc in the field above shows everything." />;
   }
-  const facts = (item: BacklogTaskItem) => factsOf(item, (id) => byId.get(id ?? ''));
+  const facts = (item: BacklogTaskItem) => ({
+    ...factsOf(item, (id) => byId.get(id ?? '')),
+    ...(item.type === 'idea' && { parts: partsInShort(item, parts?.get(item.id)) }),
+  });
   const drop = (item: BacklogTaskItem, { stage, cards }: Column, nextId: string | undefined) => {
     if (item.stage_id !== stage.id) moveCard(item, stage, stages);
     if (nextId && nextId !== item.id) void placeCards(placeByHand(cards, item, nextId));

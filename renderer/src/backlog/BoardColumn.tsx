@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import type { BacklogTaskItem } from '../../../shared/types/backlog';
+import { Button } from '../components/basics/Button';
 import { Card } from '../components/board/Card';
 import { classes } from '../components/classes';
 import { VisibleRows } from '../components/lists/VisibleRows';
@@ -7,6 +8,7 @@ import { useValue } from '../data/store';
 import { goTo } from '../frame/journey';
 import type { CardFacts, Column } from './board';
 import { draggable, useCardTarget } from './dragging';
+import { openAction } from './idea/openIdea';
 import { pickedCards } from './picking';
 import { placeOfEntity } from './place';
 
@@ -55,6 +57,16 @@ export function BoardColumn({ column, openId, factsOf, onDrop, onFold, children 
               onOpen={() => goTo(placeOfEntity(item.id))}
               {...factsOf(item)}
             />
+            {item.type === 'idea' && (
+              <Button
+                isSmall
+                className="open-idea"
+                aria-label={`Open ${item.ref}`}
+                onClick={() => void openAction(item).run()}
+              >
+                Open
+              </Button>
+            )}
           </div>
         )}
       </VisibleRows>

@@ -1,5 +1,6 @@
 import type { BacklogTaskItem, BoardStage } from '../../../shared/types/backlog';
 import type { MarkKind } from '../components/basics/Mark';
+import type { IdeaPart } from '../components/board/IdeaParts';
 import { matching } from '../overlays/palette/findings';
 import { isRunAtWork, runInWords } from '../runs/runInWords';
 
@@ -42,6 +43,7 @@ export interface CardFacts {
   mark?: MarkKind;
   markLabel?: string;
   about?: string;
+  parts?: readonly IdeaPart[];
 }
 
 /** How it stands with a card: who works on it, what it waits for, or else what it belongs to. */

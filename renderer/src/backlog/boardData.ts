@@ -24,10 +24,14 @@ export const useBacklogItems = (projectId: number): UseQueryResult<BacklogTaskIt
     (items, change) => ('runId' in change ? applyRunChange(items, change) : applyTaskChange(items, change)),
   );
 
-/** For whoever looks for one of them: as the page knows them, else as they are. */
+/** As the page knows them, else as they are. */
+export const readItems = (projectId: number): Promise<BacklogTaskItem[]> =>
+  queryClient.ensureQueryData(itemsQuery(projectId));
+
+/** For whoever looks for one of them. */
 export async function knownItems(): Promise<BacklogTaskItem[]> {
   const project = await readCurrentProject();
-  return project ? queryClient.ensureQueryData(itemsQuery(project.id)) : [];
+  return project ? readItems(project.id) : [];
 }
 
 export const useStages = (projectId: number): readonly BoardStage[] =>

@@ -3,6 +3,7 @@
  *
  * Start with BacklogStage.tsx. What stands where is decided in board.ts, walk.ts and ordering.ts; deeds.ts writes.
  *   panel/  all there is to the open card, and how it is edited while others edit it too
+ *   idea/   what ideas have and tasks do not: a session of their own, parts that grow, files
  */
 import { Lightbulb, SquareCheck } from 'lucide-react';
 import type { Feature } from '../features';

@@ -46,8 +46,17 @@ export function Chat({ session, panel }: ChatProps): ReactNode {
   );
 }
 
-function Welcome({ session: { projectId, agentProvider, inPlace, isMainRepo } }: { session: Session }) {
+function Welcome({ session }: { session: Session }) {
+  const { projectId, agentProvider, inPlace, isMainRepo, homeIdeaId } = session;
   const project = useProject(projectId)?.name ?? 'the project';
+  if (homeIdeaId) {
+    return (
+      <Quiet
+        title="Talk the idea through"
+        about={`${AGENT_PROVIDER_LABELS[agentProvider]} asks about what is open, and writes down what you settle.`}
+      />
+    );
+  }
   return (
     <Quiet
       title={`What should ${AGENT_PROVIDER_LABELS[agentProvider]} do?`}

@@ -16,6 +16,7 @@ import { AttachedFiles, FileInput } from './AttachedFiles';
 import { ChatChoices } from './ChatChoices';
 import { CutOff } from './CutOff';
 import { FileNames } from './FileNames';
+import { Interview } from './Interview';
 import { contextUsage, isAtWork } from './panelState';
 import { SignedOut } from './SignedOut';
 import { openChat } from './sending';
@@ -56,6 +57,7 @@ export function Dock({ session, panel, onSend }: DockProps) {
       <div>
         <SignedOut session={session} />
         <CutOff session={session} panel={panel} onSend={onSend} />
+        {session.homeIdeaId && <Interview ideaId={session.homeIdeaId} panel={panel} onSend={onSend} />}
         {queued.map(({ id, text }) => (
           <QueuedMessage
             key={id}

@@ -1,5 +1,6 @@
 import type { ClipboardEvent } from 'react';
 import { counted } from '../components/words';
+import { readAsDataUrl } from '../data/readAsDataUrl';
 import { pathOfFile, requests } from '../data/requests';
 import { draftOf, useDraft } from '../data/useDraft';
 import { attempt } from '../overlays/toastMessages';
@@ -72,13 +73,4 @@ async function pathsOf(files: readonly File[], ownerId: string): Promise<string[
   );
   const written = images.length > 0 ? await requests.sessions.saveImages(ownerId, images) : [];
   return known.map((path) => path ?? written.shift()).filter((path) => path !== undefined);
-}
-
-function readAsDataUrl(file: File): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result));
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(file);
-  });
 }

@@ -59,13 +59,16 @@ export function useRunDocuments(runId: string, projectId: number): readonly RunD
   return useMemo(() => documentsOf(data ?? []), [data]);
 }
 
+export const documentTabOf = ({ atype, runId }: { atype: string; runId: string }): string =>
+  `document:${atype}:${runId}`;
+
 function documentsOf(artifacts: readonly Artifact[]): RunDocument[] {
   const documents = new Map<string, RunDocument>();
   for (const artifact of artifacts) {
     const { runId, atype, label } = artifact;
     const name = atype === 'generic' ? label : NAMES[atype];
     if (!name) continue;
-    const id = `document:${atype}:${runId}`;
+    const id = documentTabOf(artifact);
     const others = documents.get(id)?.artifacts ?? [];
     documents.set(id, { id, name, runId, atype, artifacts: [...others, artifact] });
   }

@@ -11,7 +11,12 @@ import {
 } from '../../../../shared/types/backlog';
 import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
 import { inBackground } from '../../utils/background';
-import { resolveBacklogRef, selectProjectBacklog, selectTaskById } from '../backlogReadModel';
+import {
+  resolveBacklogRef,
+  selectIdeaAttachments,
+  selectProjectBacklog,
+  selectTaskById,
+} from '../backlogReadModel';
 import type { RunCaller } from '../mcpServer/agentCaller';
 import { pageOf, sliceOf } from '../mcpServer/answerPages';
 import { ToolRefusal } from '../mcpServer/toolRegistry';
@@ -159,12 +164,17 @@ export function getTask(
     executor: item.type === 'task' ? item.executor : undefined,
     depends_on: beginningOf(item.blockedBy),
     files: item.type === 'task' ? beginningOf(selectTaskFiles(db, item.id)) : undefined,
+    attachments: item.type === 'idea' ? beginningOf(attachedFiles(db, item.id)) : undefined,
     notes: notes.length > 0 ? beginningOf(notes) : undefined,
   };
   const room = caller.maxAnswer - JSON.stringify(told).length;
   const { slice: body, next } = sliceOf(item.body ?? '', offset, room);
   return { ...told, body, next };
 }
+
+/** Agents read the files themselves. */
+const attachedFiles = (db: DatabaseLike, ideaId: string) =>
+  selectIdeaAttachments(db, ideaId).map(({ name, path }) => ({ name, path }));
 
 export const listTasksInput = z.object({
   task_type: z.enum(BACKLOG_ENTITY_TYPES).optional(),

@@ -12,6 +12,9 @@ import { openRunStart } from '../../runs/starting/runRequest';
 import { startWith } from '../../starting/startWith';
 import { useWholeItem } from '../boardData';
 import { archive, restore } from '../deeds';
+import { fileTarget, IdeaFiles } from '../idea/IdeaFiles';
+import { openAction } from '../idea/openIdea';
+import { PartsOfIdea } from '../idea/PartsOfIdea';
 import { placeOfEntity } from '../place';
 import { EntityEditor } from './EntityEditor';
 import { EntityFacts } from './EntityFacts';
@@ -75,8 +78,10 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
     run: () => setLastStep('leaveToEpics'),
   };
   const isOnBoard = item.type === 'idea' && !item.decomposed_at && !item.archived_at;
+  const open = item.type === 'idea' ? [openAction(item)] : [];
   useActions([
     ...(isEditing ? [] : [edit]),
+    ...open,
     putAway,
     { id: 'backlog.close', label: 'Close the card', keys: 'dismissOverlay', isOnlyKey: true, run: close },
   ]);
@@ -87,7 +92,7 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
     item.type === 'task' && item.executor === 'agent' && !item.isDone && item.inFlow.length === 0;
   const sessionId = item.inFlow[0]?.sessionId;
   return (
-    <article className="entity" aria-label={item.title}>
+    <article className="entity" aria-label={item.title} {...(item.type === 'idea' && fileTarget(item))}>
       <div className="row-x">
         <span className="dim">{item.ref}</span>
         {parent && (
@@ -113,12 +118,14 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
         <EntityText item={whole ?? item} />
       )}
       <EntityFacts item={item} stages={stages} epics={items.filter(({ type }) => type === 'epic')} />
+      {item.type === 'idea' && <PartsOfIdea idea={item} />}
       {item.memberships.map(({ id, kind, label }) => (
         <Line key={id} mark={kind === 'sprint' ? 'run' : 'check'} label={`In a ${kind}`}>
           {label}
         </Line>
       ))}
       {item.type === 'idea' && <IdeaFamily item={item} items={items} />}
+      {item.type === 'idea' && <IdeaFiles idea={item} />}
       {item.type === 'epic' && <EpicPart epic={item} items={items} isAlone />}
       {item.type === 'task' && <WaitsFor task={item} items={items} />}
       <span className="grow" />
@@ -126,6 +133,9 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
         <div className="row-x entity-foot">
           <ActionButton action={edit} />
           <span className="grow" />
+          {open.map((action) => (
+            <ActionButton key={action.id} action={action} />
+          ))}
           {isOnBoard && item.inFlow.length === 0 && (
             <Button look="main" onClick={() => openRunStart({ ideaIds: [item.id] })}>
               Plan it

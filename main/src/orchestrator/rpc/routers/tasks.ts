@@ -12,6 +12,7 @@ import {
 import { withoutAbsent } from '../../../../../shared/utils/withoutAbsent';
 import { selectBoardStages } from '../../backlog/stages';
 import {
+  selectIdeaAttachments,
   selectIdeaDecomposition,
   selectProjectBacklog,
   selectRunDecomposition,
@@ -69,6 +70,9 @@ export const tasksRouter = router({
   get: protectedProcedure
     .input(z.strictObject({ taskId: z.string() }))
     .query(({ ctx, input }) => selectTaskById(requireField(ctx, 'db'), input.taskId)),
+  listAttachments: protectedProcedure
+    .input(z.strictObject({ ideaId: z.string() }))
+    .query(({ ctx, input }) => selectIdeaAttachments(requireField(ctx, 'db'), input.ideaId)),
   ideaDecomposition: protectedProcedure
     .input(z.strictObject({ ideaId: z.string() }))
     .query(({ ctx, input }) => selectIdeaDecomposition(requireField(ctx, 'db'), input.ideaId)),

@@ -31,7 +31,7 @@ export interface AgentSettingsDeps {
   db: DatabaseLike;
   sessions: ClaudeSessionRegistry;
   config?: ConfigManager;
-  collaborators: Pick<ClaudeCollaborators, 'designBriefing'>;
+  collaborators: Pick<ClaudeCollaborators, 'designBriefing' | 'ideaBriefing'>;
   logger: LoggerLike;
 }
 

@@ -28,6 +28,8 @@ export interface ClaudeCollaborators {
   hookScriptFolder: () => string | undefined;
   /** What the agent of a design session is told beside everything else. */
   designBriefing: () => string | undefined;
+  /** The same for the agent that talks an idea through with the person who had it. */
+  ideaBriefing: () => string | undefined;
 }
 
 export const noCollaborators: ClaudeCollaborators = {
@@ -39,4 +41,5 @@ export const noCollaborators: ClaudeCollaborators = {
   toolServerScript: () => undefined,
   hookScriptFolder: () => undefined,
   designBriefing: () => undefined,
+  ideaBriefing: () => undefined,
 };
