@@ -22,7 +22,7 @@ import {
   prepareHalvoranDirectory,
 } from './utils/halvoranDirectory';
 import { setHostApplication } from './utils/hostApplication';
-import { endStraysOfCrashes, writeInstanceRecord } from './utils/instanceRecord';
+import { forgetCrashes, writeInstanceRecord } from './utils/instanceRecord';
 import { formatProcessWarning } from './utils/processWarnings';
 import { mainWindow } from './windowManager';
 
@@ -74,7 +74,7 @@ else {
 
 async function start(): Promise<void> {
   if (!hasScreen) console.log('No screen found: Halvoran runs without a visible window. Ctrl-C quits it.');
-  hooks.push({ stop: writeInstanceRecord(), afterFirstPaint: endStraysOfCrashes });
+  hooks.push({ stop: writeInstanceRecord(), afterFirstPaint: forgetCrashes });
   guardQuit(services, hooks);
   try {
     // The browser starts while the services are built. Should it fail, opening the window says so.

@@ -5,8 +5,11 @@ export type ProcessOwner =
   | { kind: 'run-shell'; runId: string; terminalId: string }
   | { kind: 'host-terminal'; hostId: string; terminalId: string };
 
+export type ProcessType =
+  'claude-cli' | 'codex-cli' | 'pi-cli' | 'omp-cli' | 'shell-pty' | 'codex-broker' | 'unknown';
+
 interface ProcessDescription {
-  processType: string;
+  processType: ProcessType;
   command: string;
   worktreePath: string | null;
 }
@@ -14,14 +17,22 @@ interface ProcessDescription {
 interface OwnProcess extends ProcessDescription {
   pid: number;
   ppid: number;
-  pcpu: number;
-  pmem: number;
-  etimeSeconds: number;
+  /** Percent of one processor, over the whole life of the process. Null, like the next two, when unknown. */
+  pcpu: number | null;
+  /** Percent of the machine's memory. */
+  pmem: number | null;
+  etimeSeconds: number | null;
   owner: ProcessOwner | null;
 }
 
 export type SystemProcessEntry =
-  | ({ bucket: 'owned' | 'suspected' } & OwnProcess)
+  | ({ bucket: 'owned' } & OwnProcess)
+  /** Looks like one of ours, but nobody here answers for it. */
+  | ({
+      bucket: 'suspected';
+      /** An agent has started it and left it running, on purpose or not. May be ended by name, never swept. */
+      isStray: boolean;
+    } & OwnProcess)
   /** Left behind by an instance that is gone. Only these may be swept. */
   | ({ bucket: 'orphan'; sweepEligible: true; instanceId: string } & OwnProcess)
   /** Another instance's. Carries no number with which the page could act on it. */
@@ -29,7 +40,7 @@ export type SystemProcessEntry =
       bucket: 'foreign';
       readOnly: true;
       pidLabel: string;
-      display: Record<string, string>;
+      display: { cpu: string | null; memory: string | null; elapsed: string | null };
       foreignInstanceId: string | null;
     } & ProcessDescription);
 
@@ -39,11 +50,23 @@ export type DiskUsage =
   | { status: 'measured'; bytes: number }
   | { status: 'unsupported'; reason: string };
 
+/** Whose worktree it is. Only an orphaned one may be pruned without naming it. */
+export type WorktreeTag =
+  | 'project-checkout'
+  | 'session-owned'
+  | 'run-owned'
+  /** Another project works in it. */
+  | 'other-project'
+  /** Another instance of the program keeps work in it. */
+  | 'sibling-owned'
+  /** Nobody here knows it, but not every other instance could be asked. */
+  | 'unknown-owner'
+  | 'orphaned';
+
 export interface WorktreeRegistryEntry {
   path: string;
   branch: string | null;
-  /** Whose worktree it is. */
-  tag: string;
+  tag: WorktreeTag;
   sessionId: string | null;
   runId: string | null;
 }
@@ -65,6 +88,8 @@ export interface SystemSnapshot {
   /** Milliseconds since the epoch. */
   generatedAt: number;
   capabilities: { diskSizing: DiskSizingCapability };
+  /** Of the whole machine. */
+  memoryBytes: number;
   processes: SystemProcessEntry[];
   worktrees: (WorktreeRegistryEntry & { usage: DiskUsage })[];
   ports: {

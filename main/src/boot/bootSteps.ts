@@ -27,6 +27,7 @@ import { restoreSessions } from './sessionComposition';
 import { createSettingsAndLogger } from './settingsComposition';
 import { settleEndedRuns } from './settlementComposition';
 import { summarizeSessions } from './summaryComposition';
+import { composeSystemView } from './systemViewComposition';
 import { connectTelemetryAndSettings } from './telemetryComposition';
 import { openMainWindow } from './windowComposition';
 import { createWorkflows } from './workflowComposition';
@@ -58,7 +59,7 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('workflow registry', createWorkflows, composePermissionTrust),
   feature('verification'),
   feature('runs', composeRuns, composeRunControl, settleEndedRuns),
-  feature('features', summarizeSessions),
+  feature('features', summarizeSessions, composeSystemView),
   feature('RPC setters', connectRunRouters, composeMonitors),
   essential('request handlers', registerRequestHandlers, openChats),
   essential('event forwarding', setupEventListeners),

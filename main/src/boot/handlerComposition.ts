@@ -29,7 +29,6 @@ import {
   resolveTelemetryCredentials,
   submitBugReport,
 } from '../services/telemetry';
-import { createWorktreeMonitorProvider } from '../services/worktreeMonitorProvider';
 import { isPackaged } from '../shell';
 import { appVersion } from '../utils/buildInfo';
 import type { BootHooks } from './bootStep';
@@ -73,7 +72,7 @@ export function registerRequestHandlers(services: AppServices): BootHooks {
 }
 
 function fillRpcContext(services: AppServices): void {
-  const { rpcContext, databaseService, diskUsageService, logger } = services;
+  const { rpcContext, logger } = services;
   rpcContext.sessionOps = createSessionOps(
     extendServices(services, {
       getBlockedRunIds: () => getBlockedRunIds(services),
@@ -89,12 +88,6 @@ function fillRpcContext(services: AppServices): void {
   );
   rpcContext.workspaceFileOps = createFileOps(services);
   rpcContext.gitPrerequisiteOps = createGitPrerequisiteOps({ logger });
-  rpcContext.worktreeMonitor = createWorktreeMonitorProvider(
-    extendServices(services, {
-      database: databaseService,
-      diskUsage: diskUsageService,
-    }),
-  );
 }
 
 function registerAppServices(services: AppServices): void {

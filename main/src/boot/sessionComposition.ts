@@ -8,6 +8,7 @@ import { ExecutionTracker } from '../services/executionTracker';
 import { GitDiffManager } from '../services/gitDiffManager';
 import { type PanelManager, panelManager } from '../services/panelManager';
 import { logsManager } from '../services/panels/logPanel';
+import { CodexBrokerReaper } from '../services/reaping/codexBrokerReaper';
 import { type PanelStoppers, SessionManager } from '../services/sessionManager';
 import { TaskQueue } from '../services/taskQueue';
 import {
@@ -50,7 +51,11 @@ export function restoreSessions(services: AppServices): BootHooks {
   const sessionManager = new SessionManager(databaseService, { panelStoppers, logger });
   sessionManager.initializeFromDatabase();
   const diskUsageService = new DiskUsageService({ logger });
-  const worktreeManager = new WorktreeManager({ logger, diskUsageInvalidator: diskUsageService });
+  const worktreeManager = new WorktreeManager({
+    logger,
+    diskUsageInvalidator: diskUsageService,
+    codexBrokerReaper: new CodexBrokerReaper({ logger }),
+  });
   const gitDiffManager = new GitDiffManager(logger);
   const archiveProgressManager = new ArchiveProgressManager(logger);
   const taskQueue = new TaskQueue({ sessionManager, worktreeManager, panelManager, logger });

@@ -27,6 +27,7 @@ const OPTIONAL_SERVICES: Record<OptionalService, undefined> = {
   endHostedRuns: undefined,
   getRunTokens: undefined,
   reapRunArtifacts: undefined,
+  listHostShells: undefined,
   runExecutor: undefined,
   runLauncher: undefined,
   sessionSummaryScheduler: undefined,

@@ -1,10 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import PQueue from 'p-queue';
 import type { LoggerLike } from '../../../shared/types/seams';
+import type { DiskUsage } from '../../../shared/types/systemSnapshot';
 import { RunFailure, runToolCapture } from '../utils/commandRunner';
 import { worktreePathKey } from './worktreeRegistry';
-
-export type DiskUsage = { status: 'queued' } | { status: 'measured'; bytes: number };
 
 export interface DiskUsageOptions {
   /** Measures a folder in bytes. */

@@ -6,11 +6,11 @@ import { DiskUsageService } from './diskUsageService';
 import { WorktreeManager } from './worktreeManager';
 import { createWorktreeMonitorProvider } from './worktreeMonitorProvider';
 
-test('every worktree is listed with its owner, and only one that nobody knows is an orphan', async () => {
+test('every worktree is listed with its owner, and only one that nobody works in is an orphan', async () => {
   const repository = await gitProject();
   const logger = recordingLogger();
   const worktreeManager = new WorktreeManager({ logger });
-  const names = ['ours', 'run', 'project', 'sibling', 'stray'];
+  const names = ['ours', 'run', 'project', 'foreign', 'sibling', 'dismissed'];
   for (const name of names) await worktreeManager.createWorktree(repository.path, name);
   // The user opened the project through a link; git names the real place.
   const link = join(repository.path, '../link');
@@ -31,7 +31,9 @@ test('every worktree is listed with its owner, and only one that nobody knows is
     });
   session('main', project.id, link);
   session('ours', project.id, place('ours'));
-  session('foreign', other.id, place('stray'));
+  session('foreign', other.id, place('foreign'));
+  session('dismissed', project.id, place('dismissed'));
+  database.archiveSession('dismissed');
   insertRow(database.getDb(), 'workflows', { id: 'flow', name: 'sprint' });
   insertRow(database.getDb(), 'workflow_runs', {
     id: 'run',
@@ -52,14 +54,15 @@ test('every worktree is listed with its owner, and only one that nobody knows is
       [branch, tag, sessionId ?? runId].join(' ').trim(),
     );
   const known = [
+    'foreign other-project',
     'main project-checkout main',
     'ours session-owned ours',
     'project other-project',
     'run run-owned run',
     'sibling sibling-owned',
   ];
-  expect((await registry()).sort()).toEqual([...known, 'stray orphaned']);
+  expect((await registry()).sort()).toEqual(['dismissed orphaned', ...known]);
   unreadableDataDirs.push('/home/ada/.halvoran_dev');
-  expect((await registry()).sort()).toEqual([...known, 'stray unknown-owner']);
+  expect((await registry()).sort()).toEqual(['dismissed unknown-owner', ...known]);
   expect(await provider.loadRegistry(99)).toEqual([]);
 });

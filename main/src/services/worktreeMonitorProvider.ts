@@ -1,10 +1,7 @@
+import type { DiskUsage, WorktreeRegistryEntry } from '../../../shared/types/systemSnapshot';
 import type { DatabaseService } from '../database';
-import type { DiskUsage, DiskUsageService } from './diskUsageService';
-import {
-  loadWorktreeRegistry,
-  type WorktreeRegistryDeps,
-  type WorktreeRegistryEntry,
-} from './worktreeRegistry';
+import type { DiskUsageService } from './diskUsageService';
+import { loadWorktreeRegistry, type WorktreeRegistryDeps } from './worktreeRegistry';
 
 export interface WorktreeMonitorDeps extends WorktreeRegistryDeps {
   database: WorktreeRegistryDeps['database'] & Pick<DatabaseService, 'getProject'>;

@@ -1,32 +1,16 @@
 import { realpath } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import type { WorktreeRegistryEntry, WorktreeTag } from '../../../shared/types/systemSnapshot';
 import type { DatabaseService } from '../database';
 import type { WorktreeEntry } from './git';
-
-/** Whose worktree it is. Only an orphaned one may be pruned without naming it. */
-export type WorktreeTag =
-  | 'project-checkout'
-  | 'session-owned'
-  | 'run-owned'
-  /** It is the checkout of another project. */
-  | 'other-project'
-  /** Another instance of the program keeps work in it. */
-  | 'sibling-owned'
-  /** Nobody here knows it, but not every other instance could be asked. */
-  | 'unknown-owner'
-  | 'orphaned';
-
-export interface WorktreeRegistryEntry extends WorktreeEntry {
-  tag: WorktreeTag;
-  sessionId: string | null;
-  runId: string | null;
-}
 
 /** What the other instances of the program on this machine say. */
 export interface SiblingClaims {
   claimedPaths: ReadonlyMap<string, unknown>;
   unreadableDataDirs: readonly string[];
 }
+
+export const NO_SIBLING_CLAIMS: SiblingClaims = { claimedPaths: new Map(), unreadableDataDirs: [] };
 
 export interface WorktreeRegistryDeps {
   database: Pick<DatabaseService, 'getAllProjects' | 'getSessionWorktreeRefs' | 'getRunWorktreeRefs'>;
@@ -43,29 +27,37 @@ export async function loadWorktreeRegistry(
     worktreeManager.listWorktrees(project.path),
     readSiblingClaims?.(),
   ]);
-  const otherProjects = database.getAllProjects().filter(({ id }) => id !== project.id);
   const pathsOf = (rows: { worktree_path: string }[]) => rows.map((row) => row.worktree_path);
+  // Git lists all worktrees of a repository, in which several projects may lie.
+  const ofOtherProjects = database
+    .getAllProjects()
+    .filter(({ id }) => id !== project.id)
+    .flatMap(({ id, path }) => [
+      path,
+      ...pathsOf(database.getSessionWorktreeRefs(id)),
+      ...pathsOf(database.getRunWorktreeRefs(id)),
+    ]);
   const sessions = database.getSessionWorktreeRefs(project.id);
   const runs = database.getRunWorktreeRefs(project.id);
 
   const placeOf = await resolvePlaces([
     project.path,
     ...worktrees.map(({ path }) => path),
-    ...otherProjects.map(({ path }) => path),
+    ...ofOtherProjects,
     ...pathsOf(sessions),
     ...pathsOf(runs),
     ...(claims?.claimedPaths.keys() ?? []),
   ]);
   const sessionAt = new Map(sessions.map(({ id, worktree_path }) => [placeOf(worktree_path), id]));
   const runAt = new Map(runs.map(({ id, worktree_path }) => [placeOf(worktree_path), id]));
-  const projectPlaces = new Set(otherProjects.map(({ path }) => placeOf(path)));
+  const otherProjectPlaces = new Set(ofOtherProjects.map(placeOf));
   const claimedPlaces = new Set([...(claims?.claimedPaths.keys() ?? [])].map(placeOf));
 
   const tagOf = (place: string): WorktreeTag => {
     if (place === placeOf(project.path)) return 'project-checkout';
     if (sessionAt.has(place)) return 'session-owned';
     if (runAt.has(place)) return 'run-owned';
-    if (projectPlaces.has(place)) return 'other-project';
+    if (otherProjectPlaces.has(place)) return 'other-project';
     if (claimedPlaces.has(place)) return 'sibling-owned';
     return claims?.unreadableDataDirs.length ? 'unknown-owner' : 'orphaned';
   };

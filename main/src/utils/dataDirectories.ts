@@ -10,8 +10,15 @@ const BUSY_TIMEOUT_MS = 250;
 
 /** Every data directory under the user's home directory that holds a database. */
 export function listDataDirectories(homeDir = homedir()): string[] {
-  const names = readdirSync(homeDir).filter((name) => name.startsWith(DATA_DIR_PREFIX));
-  return names.map((name) => join(homeDir, name)).filter((folder) => existsSync(databaseIn(folder)));
+  return listDataFolders(homeDir).filter((folder) => existsSync(databaseIn(folder)));
+}
+
+/** The same with those of demonstrations, whose database lies elsewhere. */
+export function listDataFolders(homeDir = homedir()): string[] {
+  const entries = readdirSync(homeDir, { withFileTypes: true });
+  return entries
+    .filter((entry) => entry.name.startsWith(DATA_DIR_PREFIX) && !entry.isFile())
+    .map(({ name }) => join(homeDir, name));
 }
 
 export function databaseIn(dataDirectory: string): string {

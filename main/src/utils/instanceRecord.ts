@@ -1,9 +1,10 @@
 import { readdirSync, rmSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { getHalvoranSubdirectory } from './halvoranDirectory';
+import { createSpawnMarkerReader } from './processes/spawnMarkerReader';
+import { listPidPpidTable } from './processListing';
 import { replaceFileSync } from './replaceFile';
 import { getInstanceId } from './spawnMarker';
-import { endStraysOf } from './strayProcesses';
 
 /**
  * Tells other instances that this one runs, so that they leave its processes alone. Call it once the data
@@ -19,13 +20,14 @@ export function writeInstanceRecord(): () => void {
 }
 
 /**
- * Ends what crashed runs of this data directory have left running. Only one process at a time holds the directory, so
+ * Drops the records of crashed runs of which nothing is left. Only one process at a time holds the data directory, so
  * every other record is of a run that has ended.
  */
-export async function endStraysOfCrashes(): Promise<void> {
+export async function forgetCrashes(): Promise<void> {
   const folder = getHalvoranSubdirectory('instances');
-  const records = readdirSync(folder).filter((name) => name !== `${getInstanceId()}.json`);
-  if (records.length === 0) return;
-  await endStraysOf(records.map((name) => basename(name, '.json')));
-  for (const name of records) rmSync(join(folder, name), { force: true });
+  const crashed = readdirSync(folder).filter((name) => name !== `${getInstanceId()}.json`);
+  if (crashed.length === 0) return;
+  const markers = await createSpawnMarkerReader()(await listPidPpidTable());
+  const remaining = new Set([...markers.values()].map(({ instanceId }) => `${instanceId}.json`));
+  for (const name of crashed) if (!remaining.has(name)) rmSync(join(folder, name), { force: true });
 }

@@ -6,9 +6,12 @@ import {
   type PidPpidRow,
   type PsCommandRow,
   type PsGroupRow,
+  type PsStatsRow,
+  parseEtime,
   parseProcessTable,
   parsePsGroups,
   parsePsOutput,
+  parsePsOutputWithCpuMem,
   collectDescendantPids as walkTable,
 } from './processes/processTable';
 import {
@@ -56,6 +59,36 @@ export async function listPidPpidTable({
   return parseProcessTable(
     platform === 'win32' ? await execWindowsProcessTable('pid-ppid') : await runPs('pid=,ppid='),
   );
+}
+
+/** With what each process takes of the machine, and its age. */
+export async function listProcessStats({
+  platform = process.platform,
+}: PlatformOption = {}): Promise<PsStatsRow[]> {
+  return parsePsOutputWithCpuMem(
+    platform === 'win32'
+      ? await execWindowsProcessTable('pid-ppid-cpu-mem-etime-command')
+      : await runPs('pid=,ppid=,pcpu=,pmem=,etime=,command='),
+  );
+}
+
+const AGES_TIMEOUT_MS = 5_000;
+
+/** Seconds since each of these processes started. Leaves out what is not known. Never rejects. */
+export async function readProcessAges(pids: readonly number[]): Promise<Map<number, number>> {
+  const ages = new Map<number, number>();
+  if (pids.length === 0 || process.platform === 'win32') return ages;
+  const limits = { timeout: AGES_TIMEOUT_MS, env: psEnv(), encoding: 'utf8' } as const;
+  // It fails when none of them exists.
+  const { stdout } = await runFile('ps', ['-o', 'pid=,etime=', '-p', pids.join(',')], limits).catch(() => ({
+    stdout: '',
+  }));
+  for (const line of stdout.split('\n')) {
+    const [pid = '', etime = ''] = line.trim().split(/\s+/);
+    const age = parseEtime(etime);
+    if (age !== null) ages.set(Number(pid), age);
+  }
+  return ages;
 }
 
 /** macOS and Linux. Windows has no groups. */

@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { expect, onTestFinished, test } from 'vitest';
+import { onTestFinished, test } from 'vitest';
 import { eventually, isRunning } from '../../../test/builders';
 import { stampSpawnMarker } from './spawnMarker';
-import { endOwnProcesses, endStrays, endStraysOf } from './strayProcesses';
+import { endOwnProcesses, endStrays } from './strayProcesses';
 
 /** Runs a line in a shell of its own, as agents do, and answers the process that it names. */
 async function started(spawnKey: string, worktree: string, line: string, detached = true): Promise<number> {
@@ -36,12 +36,4 @@ test('what an agent has left in the background ends, but no daemon and nothing t
   await eventually(alive).toEqual(['daemon', 'attended']);
   await endOwnProcesses();
   await eventually(alive).toEqual(['daemon']);
-});
-
-test('what a crashed run has left in the background ends at the next start', async () => {
-  const pid = await started('chat', '/one', 'HALVORAN_INSTANCE=crashed; sleep 60 & echo $!');
-  await endStrays();
-  expect(isRunning(pid)).toBe(true);
-  await endStraysOf(['crashed']);
-  await eventually(() => isRunning(pid)).toBe(false);
 });

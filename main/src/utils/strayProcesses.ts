@@ -33,14 +33,6 @@ export function endOwnProcesses(): Promise<void> {
   );
 }
 
-/** For runs of the program that have crashed. */
-export function endStraysOf(instanceIds: readonly string[]): Promise<void> {
-  return endMarked(
-    ({ strays }) => strays,
-    ({ instanceId }) => instanceIds.includes(instanceId),
-  );
-}
-
 async function endMarked(
   select: (groups: ProcessGroups) => PsGroupRow[],
   isMeant: (marker: SpawnMarker) => boolean,

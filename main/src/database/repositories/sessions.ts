@@ -200,8 +200,10 @@ export function getSessionByWorktreePath(db: DatabaseLike, path: string): DbSess
 export type SessionWorktreeRef = Pick<DbSession, 'id' | 'worktree_path' | 'in_place' | 'is_main_repo'>;
 
 const selectSessionWorktrees = statement<[projectId: number], SessionWorktreeRef>(`
-  SELECT id, worktree_path, in_place, is_main_repo FROM sessions WHERE project_id = ? AND worktree_path <> ''`);
+  SELECT id, worktree_path, in_place, is_main_repo FROM sessions
+  WHERE project_id = ? AND worktree_path <> '' AND NOT COALESCE(archived, 0)`);
 
+/** Of sessions that go on. The worktree of an archived one should be gone. */
 export function getSessionWorktreeRefs(db: DatabaseLike, projectId: number): SessionWorktreeRef[] {
   return selectSessionWorktrees(db).all(projectId);
 }
@@ -212,8 +214,11 @@ export interface RunWorktreeRef {
 }
 
 const selectRunWorktrees = statement<[projectId: number], RunWorktreeRef>(`
-  SELECT id, worktree_path FROM workflow_runs WHERE project_id = ? AND worktree_path <> ''`);
+  SELECT id, worktree_path FROM workflow_runs AS run
+  WHERE project_id = ? AND worktree_path <> ''
+    AND NOT EXISTS (SELECT 1 FROM sessions WHERE id = run.session_id AND archived)`);
 
+/** Leaves out the runs of archived sessions. */
 export function getRunWorktreeRefs(db: DatabaseLike, projectId: number): RunWorktreeRef[] {
   return selectRunWorktrees(db).all(projectId);
 }

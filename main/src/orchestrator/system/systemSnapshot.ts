@@ -1,3 +1,4 @@
+import { totalmem } from 'node:os';
 import { isAbsolute, relative } from 'node:path';
 import type {
   DiskSizingCapability,
@@ -43,6 +44,7 @@ export async function buildSystemSnapshot(
     status: 'ready',
     generatedAt: Date.now(),
     capabilities: { diskSizing },
+    memoryBytes: totalmem(),
     processes,
     worktrees: excludeNestedWorktreeUsage(
       registry.map((entry) => ({ ...entry, usage: usageOf(entry.path) })),
@@ -62,6 +64,7 @@ export function startingSnapshot(): SystemSnapshot {
     status: 'starting',
     generatedAt: Date.now(),
     capabilities: { diskSizing: diskSizingOn(process.platform) },
+    memoryBytes: totalmem(),
     processes: [],
     worktrees: [],
     ports: { tcp: [], orchSocket: { connectionCount: 0, runBindings: {} } },
