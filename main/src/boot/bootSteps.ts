@@ -15,6 +15,7 @@ import { followDynamicWorkflows } from './dynamicWorkflowComposition';
 import { createFeedback } from './feedbackComposition';
 import { followWorktrees } from './gitComposition';
 import { registerRequestHandlers } from './handlerComposition';
+import { composeHosts } from './hostsComposition';
 import { createInbox } from './inboxComposition';
 import { composeMonitors } from './monitorComposition';
 import { composePermissionTrust, honourProjectTrust } from './permissionTrustComposition';
@@ -59,7 +60,7 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('workflow registry', createWorkflows, composePermissionTrust),
   feature('verification'),
   feature('runs', composeRuns, composeRunControl, settleEndedRuns),
-  feature('features', summarizeSessions, composeSystemView),
+  feature('features', summarizeSessions, composeHosts, composeSystemView),
   feature('RPC setters', connectRunRouters, composeMonitors),
   essential('request handlers', registerRequestHandlers, openChats),
   essential('event forwarding', setupEventListeners),

@@ -13,6 +13,7 @@ import { filesRouter } from './routers/files';
 import { gitPrerequisiteRouter } from './routers/gitPrerequisite';
 import { gitStatusRouter } from './routers/gitStatus';
 import { healthRouter } from './routers/health';
+import { hostsRouter } from './routers/hosts';
 import { ideaComponentsRouter } from './routers/ideaComponents';
 import { insightsRouter } from './routers/insights';
 import { mcpsRouter } from './routers/mcps';
@@ -51,6 +52,7 @@ export const appRouter = router({
     gitPrerequisite: gitPrerequisiteRouter,
     gitStatus: gitStatusRouter,
     health: healthRouter,
+    hosts: hostsRouter,
     ideaComponents: ideaComponentsRouter,
     insights: insightsRouter,
     mcps: mcpsRouter,

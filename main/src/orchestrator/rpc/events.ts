@@ -3,6 +3,11 @@
  * after the change is committed.
  */
 import { EventEmitter } from 'node:events';
+import type {
+  HostsChangedEvent,
+  HostTerminalExitEvent,
+  PreflightProgressEvent,
+} from '../../../../shared/types/hosts';
 
 /** "changed" with {runId, status}, once for every committed status write. */
 export const runStatusEvents = processWideEmitter();
@@ -20,6 +25,21 @@ export const feedbackEvents = processWideEmitter();
 export const gitStatusEvents = processWideEmitter();
 /** "statusChanged" with {experimentId, projectId, status}. */
 export const experimentEvents = processWideEmitter();
+/** "changed", "preflightProgress" and "terminalExit"; see shared/types/hosts.ts. */
+export const hostEvents = processWideEmitter();
+export const HOSTS_CHANNEL = 'changed';
+
+export function emitHostsChanged(event: HostsChangedEvent): void {
+  emitGuarded(hostEvents, HOSTS_CHANNEL, event);
+}
+
+export function emitPreflightProgress(event: PreflightProgressEvent): void {
+  emitGuarded(hostEvents, 'preflightProgress', event);
+}
+
+export function emitHostTerminalExit(event: HostTerminalExitEvent): void {
+  emitGuarded(hostEvents, 'terminalExit', event);
+}
 
 export function feedbackProjectChannel(projectId: number): string {
   return `feedback-project-${projectId}`;

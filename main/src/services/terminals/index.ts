@@ -10,5 +10,5 @@
  */
 export { RunShellManager } from './runShellManager';
 export { createShellOps, findRunWorktree } from './shellOps';
-export type { OwnedShell } from './shellProcess';
+export { INITIAL_SIZE, type OwnedShell, type PseudoTerminal, type SpawnTerminal } from './shellProcess';
 export { TerminalPanelManager, terminalPanelManager } from './terminalPanelManager';
