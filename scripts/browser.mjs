@@ -1,8 +1,8 @@
 // The window needs a Chromium-family browser. Finds one, or installs Debian's, never silently.
-import { spawnSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { delimiter, join } from 'node:path';
+import { canInstallPackages, installPackage, isDebian, run } from './debianPackages.mjs';
 
 const NAMES = {
   linux: [
@@ -46,10 +46,9 @@ export function findBrowser(preferred = process.env.HALVORAN_BROWSER) {
 
 export function ensureBrowser() {
   if (findBrowser()) return;
-  if (isDebian() && process.getuid?.() === 0) {
+  if (canInstallPackages()) {
     console.log("No Chromium-family browser found. Installing Debian's package chromium …");
-    run('apt-get', ['update', '--quiet=2']);
-    run('apt-get', ['install', '--yes', '--quiet=2', 'chromium']);
+    installPackage('chromium');
   } else {
     console.log('No Chromium-family browser found. Installing one of its own …');
     run(process.execPath, [
@@ -62,18 +61,4 @@ export function ensureBrowser() {
   const command = isDebian() ? 'sudo apt-get install chromium' : 'npx playwright-core install chromium';
   console.error(`Halvoran's window needs Chrome, Chromium, Edge or Brave. Install one with: ${command}`);
   process.exit(1);
-}
-
-function isDebian() {
-  return (
-    existsSync('/etc/debian_version') ||
-    (existsSync('/etc/os-release') && /debian/.test(readFileSync('/etc/os-release', 'utf8')))
-  );
-}
-
-function run(command, args) {
-  spawnSync(command, args, {
-    stdio: ['ignore', 'ignore', 'inherit'],
-    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-  });
 }

@@ -7,10 +7,12 @@ import { join } from 'node:path';
 import { ensureBrowser } from './browser.mjs';
 import { runChecks } from './checks.mjs';
 import { ensureInstalled, root } from './installed.mjs';
+import { ensureSshServer } from './sshServer.mjs';
 
 ensureInstalled();
 ensureInstalled(join(root, 'test/agents'), 'the agents that tests drive');
 ensureBrowser();
+ensureSshServer();
 
 const chosen = process.argv.slice(2);
 // All tests at once keep a machine so busy that something real may come late. What is broken fails twice.
