@@ -48,12 +48,29 @@ export function writeRunUsageRow(
   ).changes;
 }
 
-/** Stores what a run has used, once it settles and whenever more becomes known. Whoever calls it has done their work. */
+const isStored = statement<[runId: string]>('SELECT 1 FROM run_usage WHERE run_id = ?');
+
+/** Stores what a run has used, once it settles. Whoever calls it has done their work. */
 export function rollupRunUsage(db: DatabaseLike, runId: string, logger?: LoggerLike): void {
+  quietly(runId, logger, () => writeRollup(db, runId, logger));
+}
+
+/** For what becomes known afterwards. A run that has not settled yet stores it when it does. */
+export function rerollRunUsage(db: DatabaseLike, runId: string, logger?: LoggerLike): void {
+  quietly(runId, logger, () => {
+    if (isStored(db).get(runId)) writeRollup(db, runId, logger);
+  });
+}
+
+function writeRollup(db: DatabaseLike, runId: string, logger?: LoggerLike): void {
+  for (const rollup of selectRunUsageRollupsFromRawEvents(db, [runId], logger)) {
+    writeRunUsageRow(db, rollup, 'replace');
+  }
+}
+
+function quietly(runId: string, logger: LoggerLike | undefined, work: () => void): void {
   try {
-    for (const rollup of selectRunUsageRollupsFromRawEvents(db, [runId], logger)) {
-      writeRunUsageRow(db, rollup, 'replace');
-    }
+    work();
   } catch (error) {
     logger?.warn('[runUsage] the usage of a run could not be stored', { runId, error: errorMessage(error) });
   }

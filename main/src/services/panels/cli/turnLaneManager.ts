@@ -129,8 +129,9 @@ export abstract class TurnLaneManager<
       this.processes.delete(spawnKey);
       this.requested.delete(spawnKey);
       const isLane = spawnKey !== panelId;
-      if (outcome && !isLane && !endsWithTurn) this.children.rest(child);
-      else this.children.endSoon(child);
+      if (!outcome) this.children.endSoon(child);
+      else if (isLane || endsWithTurn) this.children.endWhenDone(child);
+      else this.children.rest(child);
       // Whoever hears it asks whether the session is still at work.
       this.tell('exit', { panelId, sessionId, exitCode, signal: null });
     }

@@ -22,6 +22,8 @@ export interface WarmChild {
   readonly conversationId: string | null;
   /** Also when the turn is over, and an agent that it has sent off goes on. */
   readonly isAtWork: boolean;
+  /** Resolves once the agents that its last turn has sent off are done. Undefined when there are none. */
+  whenDone?(): Promise<void> | undefined;
   /** Ends it, in the middle of a turn if need be. Called once. */
   end(): Promise<void>;
 }
@@ -45,6 +47,8 @@ export class WarmChildren<Child extends WarmChild> {
   /** By spawn key, the one that has rested longest first. */
   private readonly resting = new Map<string, { child: Child; timer: NodeJS.Timeout }>();
   private readonly endings = new WeakMap<Child, Promise<void>>();
+  /** Their last turn is over, and others may work under their key. */
+  private readonly leaving = new WeakSet<Child>();
 
   constructor(private readonly options: WarmChildrenOptions) {}
 
@@ -57,7 +61,11 @@ export class WarmChildren<Child extends WarmChild> {
    * holds. Any other one that rests under the key is ended: the steps of a run share a key, not a conversation.
    */
   async take(spawnKey: string, spawn: CliSpawnOptions, fingerprint: string): Promise<Child | undefined> {
-    const earlier = this.list().find(({ identity }) => identity.spawnKey === spawnKey);
+    const earlier = this.list().find(
+      (child) =>
+        child.identity.spawnKey === spawnKey &&
+        (!this.leaving.has(child) || child.conversationId === spawn.resumeSessionId),
+    );
     if (!earlier) return undefined;
     const goesOn = spawn.resumeSessionId !== undefined && spawn.resumeSessionId === earlier.conversationId;
     const isFit = goesOn && earlier.fingerprint === fingerprint && isWarmSdkEnabled();
@@ -82,6 +90,14 @@ export class WarmChildren<Child extends WarmChild> {
     this.resting.set(spawnKey, { child, timer: timer.unref() });
     const idle = [...this.resting.values()].filter(({ child: { isAtWork } }) => !isAtWork);
     for (const { child: oldest } of idle.slice(0, -maxIdleSessions())) this.endSoon(oldest);
+  }
+
+  /** After its last turn. What the turn has sent off comes to its end. */
+  endWhenDone(child: Child): void {
+    const done = child.whenDone?.();
+    if (!done) return this.endSoon(child);
+    this.leaving.add(child);
+    void done.then(() => this.end(child));
   }
 
   isEnding(child: Child): boolean {

@@ -16,6 +16,11 @@ import { SecretAnswers } from './appServer/secretAnswers';
 import type { ServerRequest } from './appServer/serverRequests';
 import { CodexAppServerTurnSession, type TurnSessionEvent } from './appServer/turnSession';
 import { CodexAsks, type CodexAsksDeps } from './codexAsks';
+import {
+  CodexProcessUsageTracker,
+  type CodexUsageOwner,
+  type CodexUsageTrackerOptions,
+} from './codexUsageTracker';
 
 const THREAD_START_TIMEOUT_MS = 15_000;
 const APP_SERVER_INTERRUPT_TIMEOUT_MS = 5_000;
@@ -34,10 +39,14 @@ export interface EntryOptions {
   /** The version of this program. */
   clientVersion: string;
   /**
-   * Where its notifications are kept, and whom it can ask. Absent for a process behind which no run stands: it may use
-   * nothing but the system's own tools.
+   * Where its notifications and its usage are kept, and whom it can ask. Absent for a process behind which no run
+   * stands: it may use nothing but the system's own tools.
    */
-  ofRun?: { notifications: CodexRawNotificationSink; people: CodexAsksDeps };
+  ofRun?: {
+    notifications: CodexRawNotificationSink;
+    usage: Pick<CodexUsageTrackerOptions, 'writer' | 'onLateRows'>;
+    people: CodexAsksDeps;
+  };
   onBackgroundWork: (isAtWork: boolean) => void;
   /** It has failed between two turns. */
   onIdleFailure: (entry: CodexAppServerEntry) => void;
@@ -49,6 +58,7 @@ export class CodexAppServerEntry implements WarmChild {
   readonly identity: ChildIdentity;
   readonly fingerprint: string;
   readonly session: CodexAppServerTurnSession;
+  readonly usage: CodexProcessUsageTracker;
   /** How Codex names itself, with its version. */
   userAgent = '';
   /** Set before the end when somebody wants it, so that nothing it has asked stays open. */
@@ -59,6 +69,7 @@ export class CodexAppServerEntry implements WarmChild {
   /** Its own thread, and those of the agents that it has sent off. They may outlast a turn. */
   private readonly threadsAtWork = new Set<string>();
   private turn: BoundTurn | null = null;
+  private lastOwner: CodexUsageOwner | undefined;
   private isKnownAtWork = false;
 
   constructor(private readonly options: EntryOptions) {
@@ -77,7 +88,8 @@ export class CodexAppServerEntry implements WarmChild {
     this.session = new CodexAppServerTurnSession(this.client, {
       onEvent: (event) => this.turn?.follow(event),
     });
-    const { ofRun, identity } = options;
+    const { ofRun, identity, logger } = options;
+    this.usage = new CodexProcessUsageTracker({ runId: identity.runId, logger, ...ofRun?.usage });
     this.asks = ofRun && new CodexAsks(identity, ofRun.people, (reason) => this.session.steerTurn(reason));
   }
 
@@ -99,9 +111,17 @@ export class CodexAppServerEntry implements WarmChild {
     if (this.asks) this.asks.mode = mode;
   }
 
-  release(): void {
+  /** `owner` pays for the agents that the turn has sent off. */
+  release(owner: CodexUsageOwner | undefined): void {
     this.turn = null;
+    this.lastOwner = owner;
+    if (owner) void this.usage.drain(owner);
     this.tellBackgroundWork();
+  }
+
+  whenDone(): Promise<void> | undefined {
+    const owner = this.lastOwner;
+    return owner && this.usage.isDraining(owner) ? this.usage.drain(owner) : undefined;
   }
 
   /** Resolves once Codex is there and somebody is signed in. */
@@ -122,16 +142,22 @@ export class CodexAppServerEntry implements WarmChild {
   /** Begins a conversation or goes on with an earlier one. */
   async openThread(configuration: Record<string, unknown>, earlierId?: string): Promise<void> {
     const params = this.asks ? configuration : await this.withoutForeignServers(configuration);
-    const start = () => this.session.startThread(params);
+    const start = async () => {
+      const { threadId } = await this.session.startThread(params);
+      this.usage.setRootThread(threadId);
+    };
+    const resume = async (threadId: string) => {
+      this.usage.setRootThread(threadId, true); // before Codex repeats what was used last
+      await this.session.resumeThread({ ...params, threadId, excludeTurns: true });
+    };
     const open = earlierId
-      ? this.session
-          .resumeThread({ ...params, threadId: earlierId, excludeTurns: true })
-          .catch((error) => (this.isUnknownThread(error) ? start() : Promise.reject(error)))
+      ? resume(earlierId).catch((error) => (this.isUnknownThread(error) ? start() : Promise.reject(error)))
       : start();
     await within(THREAD_START_TIMEOUT_MS, 'Codex app-server thread start', open);
   }
 
   async end(): Promise<void> {
+    this.usage.cancelDrains();
     this.asks?.end(this.isStopped);
     if (this.client.state === 'running' && this.session.activeTurnId !== null) {
       const interruption = this.session.interruptTurn();
@@ -139,7 +165,11 @@ export class CodexAppServerEntry implements WarmChild {
         (error) => this.warn(`failed to interrupt run ${this.identity.runId}`, error),
       );
     }
-    await this.client.stop();
+    try {
+      await this.client.stop();
+    } finally {
+      this.usage.settle();
+    }
     this.threadsAtWork.clear();
     this.tellBackgroundWork();
     await endStrays({ spawnKey: this.identity.spawnKey });
@@ -152,6 +182,11 @@ export class CodexAppServerEntry implements WarmChild {
     this.options.ofRun?.notifications.persist(this.identity.runId, notification);
     this.asks?.observe(notification);
     this.followThreads(notification);
+    try {
+      this.usage.observe(notification);
+    } catch (error) {
+      this.warn(`usage accounting failed on ${method}`, error);
+    }
     try {
       this.session.handleNotification(notification);
     } catch (error) {

@@ -11,9 +11,11 @@ import {
   type ScriptedModel,
 } from '../../../../../test/model/scriptedModel';
 import { type ApprovalRequest, ApprovalRouter } from '../../../orchestrator/approvalRouter';
+import { selectRunUsageRollups } from '../../../orchestrator/insightsQueries';
 import { setProjectPermissionTrustResolver } from '../../../orchestrator/permissionRules';
 import { QuestionRouter } from '../../../orchestrator/questionRouter';
 import type { AgentEventsSink } from '../cli/AbstractCliManager';
+import { replayCodexRunUsage } from './codexUsageReplay';
 
 const command = (cmd: string, more: object = {}): ScriptedBlock[] => [
   { type: 'tool', name: 'exec_command', input: { cmd, ...more } },
@@ -139,6 +141,36 @@ test('an agent that was sent off goes on after the answer, and may still ask', a
   await eventually(() => manager.hasTurnInFlightForSession(session.id)).toBe(false);
   expect(readFileSync(join(session.worktree_path, 'cups.txt'), 'utf8')).toBe('3\n');
   expect(codex.events['background-work']?.map(({ isAtWork }) => isAtWork)).toEqual([true, false]);
+});
+
+test('what Codex and the agents that it sends off have used is counted once, also after a restart', async () => {
+  let used = 0;
+  const codex = await codexLane((request) => {
+    const usage = { input: 10 ** Math.min(used, 6), output: 1 };
+    used += 1;
+    const isOfHelper = !JSON.stringify(request.body.input).includes('Delegate it');
+    if (isOfHelper || answersToolCall(request)) return { blocks: [{ type: 'text', text: 'Done.' }], usage };
+    const input = { message: 'Count the cups' };
+    return {
+      blocks: [{ type: 'tool', name: 'spawn_agent', namespace: 'multi_agent_v1', input }],
+      usage,
+    };
+  });
+  const { db, chatRunId, manager, session } = codex;
+  const inputOf = () => selectRunUsageRollups(db, [chatRunId])[0]?.inputTokens;
+  const ofHelpers = () =>
+    db.prepare("SELECT dedup_key FROM raw_events WHERE dedup_key LIKE 'codex-%'").pluck().all();
+  for (const [helpers, expected] of [
+    [1, 111],
+    [2, 111_111],
+  ]) {
+    await codex.chat('Delegate it');
+    await eventually(() => manager.hasTurnInFlightForSession(session.id)).toBe(false);
+    await manager.killAllProcesses();
+    expect(inputOf()).toBe(expected);
+    expect(ofHelpers()).toEqual(Array(helpers).fill(expect.stringMatching(/^codex-subagent:/)));
+  }
+  expect(replayCodexRunUsage(db, chatRunId)).toEqual({ hasResponses: true, rowsWritten: 0 });
 });
 
 test('a message can follow one that was stopped before its agent had begun', async () => {

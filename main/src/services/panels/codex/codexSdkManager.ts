@@ -3,6 +3,7 @@ import type { ToolDetection } from '../../../../../shared/types/onboardingDetect
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
 import { withoutAbsent } from '../../../../../shared/utils/withoutAbsent';
 import { isFolderTrusted } from '../../../orchestrator/permissionRules';
+import { rerollRunUsage } from '../../../orchestrator/runs/usage/runUsageRollup';
 import type { ConfigManager } from '../../configManager';
 import { agentInstructions } from '../agentInstructions';
 import type { ClaudeSessionRegistry } from '../claude/agentSettings';
@@ -26,6 +27,7 @@ import {
   type CodexSpawn,
 } from './codexRunConfig';
 import { CodexTurn } from './codexTurn';
+import { CodexUsageRowWriter } from './codexUsageRows';
 
 export interface CodexSdkOptions {
   appVersion?: string;
@@ -96,7 +98,7 @@ export class CodexSdkManager
         env: prependCodexPathToEnvironment(env as Record<string, string>, executable.pathDir),
       },
       clientVersion: this.clientVersion,
-      ofRun: options.isolation ? undefined : this.ofRun(),
+      ofRun: options.isolation ? undefined : this.ofRun(identity.runId),
       onBackgroundWork: (isAtWork) => {
         const { panelId, sessionId } = identity;
         this.tell('background-work', { panelId, sessionId, isAtWork });
@@ -108,11 +110,15 @@ export class CodexSdkManager
     return child;
   }
 
-  private ofRun(): EntryOptions['ofRun'] {
+  private ofRun(runId: string): EntryOptions['ofRun'] {
     if (!this.approvalRouter) throw new Error('Codex has nobody to ask yet');
     const [approvalRouter, questionRouter] = [this.approvalRouter(), this.requireQuestionRouter()];
     return {
       notifications: new CodexRawNotificationSink(this.db, this.log),
+      usage: {
+        writer: new CodexUsageRowWriter(this.db, this.log),
+        onLateRows: () => rerollRunUsage(this.db, runId, this.log),
+      },
       people: { approvalRouter, questionRouter, logger: this.log },
     };
   }

@@ -21,13 +21,13 @@ import {
 } from './appServer/eventProjector';
 import type { ThreadTokenUsageUpdated } from './appServer/protocol';
 import type { TurnSessionEvent } from './appServer/turnSession';
-import { CodexUsageTotals } from './appServer/usageAccumulator';
 import type { BoundTurn, CodexAppServerEntry } from './codexAppServerEntry';
 import {
   buildCodexAppServerThreadConfiguration,
   buildCodexAppServerTurnOptions,
   type CodexSpawn,
 } from './codexRunConfig';
+import { type CodexUsageOwner, createCodexUsageOwner } from './codexUsageTracker';
 
 export interface CodexTurnDeps {
   db: DatabaseLike;
@@ -44,7 +44,7 @@ export interface CodexTurnDeps {
  */
 export class CodexTurn implements BoundTurn {
   private readonly startedAtMs = Date.now();
-  private readonly usage = new CodexUsageTotals();
+  private owner: CodexUsageOwner | undefined;
   private readonly router = new EventRouter<PersistedEvent>();
   private readonly sink: AgentEventsSink;
   private context: AgentResultEvent['context'];
@@ -85,7 +85,9 @@ export class CodexTurn implements BoundTurn {
       if (!this.hasResult) this.emitFailure(errorMessage(error));
       throw error;
     } finally {
-      this.entry.release();
+      // The result tells what the turn has used; a stopped one has none.
+      if (this.owner && !this.hasResult) this.entry.usage.recordInterruptedRoot(this.owner);
+      this.entry.release(this.owner);
       this.sink.dispose(runId);
     }
   }
@@ -99,14 +101,14 @@ export class CodexTurn implements BoundTurn {
 
   follow(event: TurnSessionEvent): void {
     if (this.isStopped) return;
-    if (event.type === 'thread.tokenUsage.updated') this.countTokens(event.tokenUsage);
+    if (event.type === 'thread.tokenUsage.updated') this.followContext(event.tokenUsage);
     if (event.type === 'item.started' || event.type === 'item.completed') this.followItem(event);
     const live = projectLiveText(event);
     if (live) this.deps.onOutput(live);
     const context = {
       model: this.model,
       durationMs: Date.now() - this.startedAtMs,
-      usage: this.usage.snapshot(),
+      usage: this.usage,
       context: this.context,
     };
     for (const projected of projectTurnSessionEvent(event, context)) {
@@ -147,7 +149,16 @@ export class CodexTurn implements BoundTurn {
       sdk_version: entry.userAgent,
     });
     if (this.isStopped) return;
+    const owner = createCodexUsageOwner({
+      invocationId: invocation?.id ?? identity.spawnKey,
+      runId: identity.runId,
+      model: this.model,
+      rootThreadId: threadId,
+    });
+    this.owner = owner;
+    entry.usage.bindOwner(owner);
     const { turnId } = await entry.session.startTurn(options.prompt, buildCodexAppServerTurnOptions(spawn));
+    owner.codexTurnId = turnId;
     invocation?.captureTurn(threadId, turnId);
   }
 
@@ -171,8 +182,7 @@ export class CodexTurn implements BoundTurn {
     }
   }
 
-  private countTokens({ last, modelContextWindow }: ThreadTokenUsageUpdated['tokenUsage']): void {
-    this.usage.add(last);
+  private followContext({ last, modelContextWindow }: ThreadTokenUsageUpdated['tokenUsage']): void {
     if (modelContextWindow) this.context = { used: last.inputTokens, window: modelContextWindow };
   }
 
@@ -184,8 +194,7 @@ export class CodexTurn implements BoundTurn {
   private emitFailure(result: string): void {
     const threadId = this.entry.conversationId ?? undefined;
     const durationMs = Date.now() - this.startedAtMs;
-    const usage = this.usage.snapshot();
-    this.emit(buildResultEvent({ threadId, durationMs, usage, isError: true, result }));
+    this.emit(buildResultEvent({ threadId, durationMs, usage: this.usage, isError: true, result }));
   }
 
   /** Stored first, then told. */
@@ -196,6 +205,10 @@ export class CodexTurn implements BoundTurn {
     this.router.emitForRun(identity.runId, { ...event, ...speaker });
     if (event.type === 'agent_unknown') return;
     this.deps.onOutput({ ...agentStreamEventToClaudeStreamEvent(event), ...speaker });
+  }
+
+  private get usage(): AgentResultEvent['usage'] {
+    return this.owner?.accumulator.rootSnapshot();
   }
 
   private get model(): string {
@@ -227,6 +240,7 @@ export class CodexTurn implements BoundTurn {
       }
     };
     return {
+      id: agentInvocationId,
       captureThread: (threadId: string) =>
         quietly(`capture Codex thread id for run ${runId}`, () =>
           store.captureExternalSessionId(runId, agentInvocationId, threadId),

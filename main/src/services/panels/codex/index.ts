@@ -6,6 +6,9 @@
  *   codexAppServerEntry.ts   the process that has the turn, and rests until the next one
  *   codexAsks.ts             what the process asks of people
  *   codexRunConfig.ts        what process, thread and turn are started with
+ *   codexUsageTracker.ts     whose tokens the process uses, counted once each
+ *     codexUsageRows.ts        where they are kept
+ *     codexUsageReplay.ts      the same, for runs of earlier times
  *   codexProbes.ts           who is signed in, which models there are, how much is used
  *   codexExecutablePath.ts   finds the one version that can be spoken with
  *   appServer/               the protocol
@@ -18,3 +21,4 @@ export {
   resolveCodexExecutablePath,
 } from './codexExecutablePath';
 export { CodexSdkManager } from './codexSdkManager';
+export { replayCodexRunUsage } from './codexUsageReplay';

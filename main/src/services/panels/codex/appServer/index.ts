@@ -13,8 +13,12 @@
  *   isolationPolicy.ts answers for an agent behind which nobody stands who could be asked
  *   account.ts         whether somebody is signed in
  *   rateLimits.ts      how much of the subscription is used
- *   usageAccumulator.ts, rawNotificationSink.ts
- *                      what a turn has used, and what is kept of it
+ *   usageNotifications.ts
+ *                      who uses tokens, and who is at work
+ *   usageLedger.ts, usageAccumulator.ts
+ *                      adds them up, though Codex tells of each request twice
+ *   rawNotificationSink.ts, eventRows.ts
+ *                      what is kept
  *   secretAnswers.ts   what must not be kept
  *
  * Imported by whoever runs turns with Codex.

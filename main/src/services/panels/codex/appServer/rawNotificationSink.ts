@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { DatabaseLike, LoggerLike } from '../../../../../../shared/types/seams';
-import { statement } from '../../../../database/statement';
 import { errorMessage } from '../../../../utils/errorMessage';
+import { storeEvent } from './eventRows';
 import type { ServerNotification } from './frames';
 
 export const CODEX_RAW_NOTIFICATION_EVENT_TYPE = 'codex_app_server_notification';
@@ -10,14 +10,6 @@ export const CODEX_RAW_NOTIFICATION_EVENT_TYPE = 'codex_app_server_notification'
 const PASSING_METHODS = ['item/commandExecution/outputDelta', 'item/agentMessage/delta'];
 
 const ofTurn = z.object({ threadId: z.string(), turnId: z.string() });
-
-// The unique index on dedup_key is partial, so the conflict has to repeat its condition.
-const store = statement<[runId: string, type: string, payload: string, at: string, key: string | null]>(`
-  INSERT INTO raw_events (run_id, event_type, payload_json, created_at, dedup_key)
-  VALUES (?, ?, ?, ?, ?)
-  ON CONFLICT (dedup_key) WHERE dedup_key IS NOT NULL DO UPDATE SET
-    payload_json = excluded.payload_json,
-    created_at = excluded.created_at`);
 
 /** Keeps what Codex reports about all threads of a run, from which its tokens can be counted again. */
 export class CodexRawNotificationSink {
@@ -34,7 +26,7 @@ export class CodexRawNotificationSink {
       const payload = JSON.stringify({ method, params });
       const at = new Date().toISOString();
       const key = snapshotKey(runId, method, params);
-      store(this.db).run(runId, CODEX_RAW_NOTIFICATION_EVENT_TYPE, payload, at, key);
+      storeEvent(this.db).run(runId, CODEX_RAW_NOTIFICATION_EVENT_TYPE, payload, at, key);
     } catch (error) {
       this.logger.warn(`[CodexSdkManager] "${method}" of run ${runId} is not stored: ${errorMessage(error)}`);
     }

@@ -32,3 +32,47 @@ export class CodexUsageTotals {
     };
   }
 }
+
+/** What a turn has used, for each of the threads that belong to it. */
+export class CodexTurnUsageAccumulator {
+  private readonly threads = new Map<string, CodexUsageTotals>();
+  private readonly responseIds = new Set<string>();
+
+  constructor(private readonly rootThreadId: string) {}
+
+  observeResponse(threadId: string, responseId: string, request: TokenUsageBreakdown): void {
+    if (this.responseIds.has(responseId)) return;
+    this.responseIds.add(responseId);
+    addTo(this.threads, threadId, request);
+  }
+
+  rootSnapshot(): Required<AgentTokenUsage> | undefined {
+    return this.threadSnapshot(this.rootThreadId);
+  }
+
+  threadSnapshot(threadId: string): Required<AgentTokenUsage> | undefined {
+    return this.threads.get(threadId)?.snapshot();
+  }
+}
+
+/** Adds a request to the totals of its thread, and answers these. */
+export function addTo(
+  threads: Map<string, CodexUsageTotals>,
+  threadId: string,
+  request: TokenUsageBreakdown,
+): CodexUsageTotals {
+  const totals = threads.get(threadId) ?? new CodexUsageTotals();
+  threads.set(threadId, totals);
+  totals.add(request);
+  return totals;
+}
+
+export function completeUsage(usage: AgentTokenUsage | undefined): Required<AgentTokenUsage> {
+  return {
+    input_tokens: usage?.input_tokens ?? 0,
+    output_tokens: usage?.output_tokens ?? 0,
+    cache_read_input_tokens: usage?.cache_read_input_tokens ?? 0,
+    cache_creation_input_tokens: usage?.cache_creation_input_tokens ?? 0,
+    reasoning_output_tokens: usage?.reasoning_output_tokens ?? 0,
+  };
+}
