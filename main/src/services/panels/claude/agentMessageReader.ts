@@ -47,9 +47,8 @@ export class AgentMessageReader {
       if (isRetryNotice(message)) this.deps.emitOutput(run, message);
       return null;
     }
-    const { turn, warm } = run;
-    warm?.turnWatchdog?.refresh();
-    if (turn) turn.firstEventTs ??= Date.now();
+    const { turn } = run;
+    run.hear();
     trackBackgroundTasks(message, run.tasks);
     this.noteConversation(run, message);
     this.deps.reportFastMode(run, message);
@@ -59,9 +58,9 @@ export class AgentMessageReader {
     if (retry) return retry; // nobody needs to see an attempt that is made good
     this.publish(run, message);
     this.maybeFoldAutoDenyVisibility(run.identity.runId, message, run.toolInputs);
-    if (!result || run.closing) return null;
+    if (!result || run.isEnding) return null;
     if (!turn) return { kind: 'result', meaning: 'other', result };
-    const { identity, steeredThisTurn: isSteered, tasks } = run;
+    const { identity, isSteered, tasks } = run;
     const { isRunTurn } = identity;
     const { messageId, isAnswered } = turn;
     const meaning = judgeResult(result, { messageId, isAnswered, isSteered, isRunTurn, tasks });
@@ -124,18 +123,15 @@ export class AgentMessageReader {
   }
 
   private noteConversation(run: SdkRun, message: unknown): void {
-    const { warm, identity } = run;
     const conversationId = run.conversationId
       ? conversationIdOf(message) // a new one begins when the user clears the old one
-      : this.captureRunClaudeSessionId(identity.runId, message);
-    if (!conversationId) return;
-    run.conversationId = conversationId;
-    if (warm) warm.claudeSessionId = conversationId;
+      : this.captureRunClaudeSessionId(run.identity.runId, message);
+    if (conversationId) run.conversationId = conversationId;
   }
 
   private judgeRetry(run: SdkRun, message: unknown, result: AgentResult): NextStep | null {
-    const { turn, closing, options: current, identity } = run;
-    if (!turn || closing) return null;
+    const { turn, isEnding, options: current, identity } = run;
+    if (!turn || isEnding) return null;
     const { logger } = this.deps;
     const fallback = modelUnavailableFallback(current.model, message, logger);
     if (fallback) {

@@ -12,6 +12,7 @@ import { Breaths } from '../../../utils/workSlices';
 import { displayAgentModelSelection } from '../agentModelContext';
 import type { CliManagerEvents, CliProcessEntry, CliSpawnOutcome } from '../cli/AbstractCliManager';
 import type { OptionsFingerprint } from '../cli/optionsFingerprint';
+import { type EndOfRest, RestingProcesses } from '../cli/restingProcesses';
 import { isWarmSdkEnabled } from '../cli/warmSwitch';
 import { FLOODED, FloodWatch } from '../floodWatch';
 import type { AgentMessageReader, NextStep } from './agentMessageReader';
@@ -23,22 +24,13 @@ import {
   resultOfCrash,
   SESSION_ERROR_FALLBACK,
 } from './agentMessages';
-import { hasAgentAtWork, hasOnlyCommands, hasWorkUnderWay, noBackgroundTasks } from './backgroundTasks';
+import { hasAgentAtWork, hasOnlyCommands, noBackgroundTasks } from './backgroundTasks';
 import { noteModelUnavailabilityFromError } from './modelFallback';
 import type { RunResources, SpawnPipeline } from './runResources';
 import type { SdkQuery } from './sdkQuery';
 import type { ClaudeSpawnOptions, SdkRun, Turn } from './sdkRun';
-import {
-  createPersistentPromptInput,
-  createStreamingPromptInput,
-  type PromptInput,
-} from './streamingPromptInput';
-import {
-  isWarmCloseReason,
-  SDK_WARM_SESSION_TTL_MS,
-  sessionsToEvict,
-  WARM_CLOSE_REASON_CAP,
-} from './warmSessions';
+import { createPersistentPromptInput, createStreamingPromptInput } from './streamingPromptInput';
+import { isWarmCloseReason, SDK_WARM_SESSION_TTL_MS, WARM_CLOSE_REASON_CAP } from './warmSessions';
 
 /** How long an agent may take to speak of a task that has ended. */
 const HOLD_GRACE_MS = 10_000;
@@ -87,7 +79,9 @@ export class AgentTurns {
   readonly runs = new Map<string, SdkRun>();
   /** Why a resting process was closed, for the next cold start. */
   readonly closeReasons = new Map<string, string>();
-  parkSeq = 0;
+  private readonly resting = new RestingProcesses<SdkRun>(SDK_WARM_SESSION_TTL_MS, (run, reason) =>
+    this.endRest(run, reason),
+  );
 
   constructor(private readonly deps: AgentTurnsDeps) {}
 
@@ -125,8 +119,7 @@ export class AgentTurns {
     const { turn, outcome } = createTurn(spawn, 'warm');
     const { messageId: id } = turn;
     // The agent reads the message only after this function has returned.
-    if (!run.warm?.input.push(spawn.prompt, { id, images: spawn.images })) return null;
-    run.liveInput = run.warm.input;
+    if (!run.input?.push(spawn.prompt, { id, images: spawn.images })) return null;
     this.beginTurn(run, turn);
     return { outcome };
   }
@@ -150,53 +143,27 @@ export class AgentTurns {
   /** Resolves once the process is gone. */
   async closeWarmSession(spawnKey: string, reason: string): Promise<void> {
     const run = this.runs.get(spawnKey);
-    if (!run?.warm) return;
-    run.closing = true;
+    if (!run?.fingerprint) return;
     if (isWarmCloseReason(reason)) this.recordWarmCloseReason(spawnKey, reason);
     this.endProcess(run);
     await run.iteratorDone;
+  }
+
+  private endRest({ identity: { spawnKey } }: SdkRun, reason: EndOfRest): void {
+    this.deps.logger.info(`[ClaudeCodeManager] the resting agent of ${spawnKey} is ended (${reason})`);
+    void this.closeWarmSession(spawnKey, reason);
   }
 
   /** Ends a process at once, in the middle of its turn if need be. */
   async abort(spawnKey: string): Promise<void> {
     const run = this.runs.get(spawnKey);
     if (!run) return;
-    run.closing = true;
-    run.isStopped = true;
-    this.clearWarmTimers(run);
+    this.resting.remove(run);
+    run.beginEnd(true);
     stopAtOnce(run);
     await run.iteratorDone;
     if (this.runs.get(spawnKey) === run) this.runs.delete(spawnKey);
     await endStrays({ spawnKey });
-  }
-
-  /** Lets a process rest until its next turn, and ends those that are too many. */
-  armWarmIdleTimer(run: SdkRun, spawnKey: string): void {
-    const { warm } = run;
-    if (!warm) return;
-    warm.parkSeq = ++this.parkSeq;
-    if (warm.idleTimer) clearTimeout(warm.idleTimer);
-    warm.idleTimer = setTimeout(() => {
-      if (hasWorkUnderWay(run.tasks)) return this.armWarmIdleTimer(run, spawnKey);
-      this.deps.logger.info(
-        `[ClaudeCodeManager] warm SDK session idle ${SDK_WARM_SESSION_TTL_MS}ms — closing (spawn ${spawnKey})`,
-      );
-      void this.closeWarmSession(spawnKey, 'ttl-expired');
-    }, SDK_WARM_SESSION_TTL_MS);
-    for (const { identity } of sessionsToEvict(this.runs.values())) {
-      void this.closeWarmSession(identity.spawnKey, 'evicted');
-    }
-  }
-
-  clearWarmTimers(run: SdkRun): void {
-    const { warm } = run;
-    if (run.silenceTimer) clearTimeout(run.silenceTimer);
-    run.silenceTimer = null;
-    if (!warm) return;
-    if (warm.idleTimer) clearTimeout(warm.idleTimer);
-    if (warm.turnWatchdog) clearTimeout(warm.turnWatchdog);
-    warm.idleTimer = null;
-    warm.turnWatchdog = null;
   }
 
   recordWarmCloseReason(spawnKey: string, reason: string): void {
@@ -208,18 +175,12 @@ export class AgentTurns {
   }
 
   private beginTurn(run: SdkRun, turn: Turn): void {
-    const { warm, identity } = run;
-    run.turn = turn;
-    run.turnInFlight = true;
-    run.steeredThisTurn = false;
-    this.clearWarmTimers(run);
-    if (warm) {
-      warm.turnWatchdog = setTimeout(() => {
-        this.deps.logger.warn(
-          `[ClaudeCodeManager] the agent of ${identity.spawnKey} has said nothing for ${SILENT_TURN_MS / 60_000} minutes`,
-        );
-      }, SILENT_TURN_MS);
-    }
+    this.resting.remove(run);
+    run.beginTurn(turn, SILENT_TURN_MS, () =>
+      this.deps.logger.warn(
+        `[ClaudeCodeManager] the agent of ${run.identity.spawnKey} has said nothing for ${SILENT_TURN_MS / 60_000} minutes`,
+      ),
+    );
     this.echoPrompt(run, turn.spawn);
     this.emitTurnStart(run, turn.spawn);
   }
@@ -240,15 +201,8 @@ export class AgentTurns {
     turn.messageId = randomUUID();
     const isWarm = isWarmSdkEnabled() && !turn.spawn.endsWithTurn;
     const create = isWarm ? createPersistentPromptInput : createStreamingPromptInput;
-    const input: PromptInput = create(prompt, turn.spawn.images, turn.messageId);
-    run.liveInput = input;
-    if (!isWarm) {
-      run.warm = null;
-      return;
-    }
-    const fingerprint = this.deps.fingerprint(run.options, run.identity.runId);
-    const timers = { idleTimer: null, turnWatchdog: null };
-    run.warm = { input, fingerprint, claudeSessionId: run.conversationId, parkSeq: 0, ...timers };
+    run.input = create(prompt, turn.spawn.images, turn.messageId);
+    run.fingerprint = isWarm ? this.deps.fingerprint(run.options, run.identity.runId) : null;
   }
 
   /** Reads the agent's messages for as long as its process lives, over any number of turns. */
@@ -257,7 +211,7 @@ export class AgentTurns {
     try {
       let retry: NextStep | null;
       do {
-        run.query = query({ prompt: run.liveInput!.stream, options: run.options });
+        run.query = query({ prompt: run.input!.stream, options: run.options });
         retry = await this.readStream(run, run.query);
       } while (retry?.kind === 'retry' && this.renew(run, retry));
     } catch (error) {
@@ -276,8 +230,8 @@ export class AgentTurns {
   }
 
   private showCrash(run: SdkRun, failure: unknown): void {
-    const { turn, closing, identity } = run;
-    if (!turn || closing || identity.isRunTurn) return;
+    const { turn, isEnding, identity } = run;
+    if (!turn || isEnding || identity.isRunTurn) return;
     this.deps.reader.publish(run, resultOfCrash(failure, Date.now() - turn.submitTs));
   }
 
@@ -303,7 +257,7 @@ export class AgentTurns {
       }
       const step = this.deps.reader.read(run, message);
       if (step?.kind === 'retry') {
-        run.liveInput?.close(); // or leaving the loop would wait for the process
+        run.input?.close(); // or leaving the loop would wait for the process
         return step;
       }
       if (step) this.judge(run, step);
@@ -316,7 +270,7 @@ export class AgentTurns {
   private judge(run: SdkRun, { result, meaning }: ResultStep): void {
     const { turn } = run;
     if (!turn) {
-      this.armWarmIdleTimer(run, run.identity.spawnKey); // the agent has rested only since now
+      if (this.resting.has(run)) this.resting.add(run); // the agent has rested only since now
       return;
     }
     if (meaning === 'other') return;
@@ -338,21 +292,18 @@ export class AgentTurns {
   /** An agent may go on by itself after it has answered, and nothing but silence tells that it will not. */
   private watchSilence(run: SdkRun, message: unknown): void {
     const { turn, tasks } = run;
-    if (run.silenceTimer) clearTimeout(run.silenceTimer);
-    const afterSilence = (lengthMs: number, end: () => void) => {
-      run.silenceTimer = setTimeout(end, lengthMs);
-    };
+    run.hush();
     if (turn) {
       if (isInit(message)) turn.heldResult = null;
       const { heldResult } = turn;
       if (!heldResult) return;
-      if (tasks.live.size === 0) afterSilence(HOLD_GRACE_MS, () => this.rest(run, heldResult));
+      if (tasks.live.size === 0) run.afterSilence(HOLD_GRACE_MS, () => this.rest(run, heldResult));
       else if (hasOnlyCommands(tasks))
-        afterSilence(LONGEST_SILENCE_MS, () => this.stopCommands(run, heldResult));
+        run.afterSilence(LONGEST_SILENCE_MS, () => this.stopCommands(run, heldResult));
       return;
     }
     if (hasAgentAtWork(tasks)) this.tellBackgroundWork(run);
-    afterSilence(tasks.continuationPending ? HOLD_GRACE_MS : BREATH_MS, () => {
+    run.afterSilence(tasks.continuationPending ? HOLD_GRACE_MS : BREATH_MS, () => {
       tasks.continuationPending = false;
       this.tellBackgroundWork(run);
     });
@@ -365,13 +316,13 @@ export class AgentTurns {
     const notice = `Nothing was heard for ten minutes, so what still ran in the background was stopped: ${names}`;
     this.deps.reader.publish(run, buildAssistantTextEvent(notice));
     for (const id of live.keys()) run.query?.stopTask?.(id).catch(() => {}); // then the process ends with it
-    run.silenceTimer = setTimeout(() => this.rest(run, heldResult), HOLD_GRACE_MS);
+    run.afterSilence(HOLD_GRACE_MS, () => this.rest(run, heldResult));
   }
 
   /** Makes the process ready for the same turn once more; false when it is to end instead. */
   private renew(run: SdkRun, { options, isNewConversation }: RetryStep): boolean {
     const { turn } = run;
-    if (!turn || run.closing) return false;
+    if (!turn || run.isEnding) return false;
     turn.path = 'cold';
     run.abortController = new AbortController();
     run.options = { ...run.options, ...options, abortController: run.abortController };
@@ -379,7 +330,7 @@ export class AgentTurns {
     run.tasks = noBackgroundTasks();
     if (isNewConversation) run.conversationId = null;
     const { prompt, history } = turn.spawn;
-    this.clearWarmTimers(run);
+    run.hush();
     this.openInput(run, turn, isNewConversation ? withHistory(prompt, history) : prompt);
     return true;
   }
@@ -387,25 +338,25 @@ export class AgentTurns {
   /** The turn is over. The process rests if another turn may follow, else the turn ends with it. */
   private rest(run: SdkRun, { isError }: AgentResult): void {
     const { turn, identity } = run;
-    if (!turn || run.closing) return;
+    if (!turn || run.isEnding) return;
     turn.isOver = true;
-    if (!run.warm || isError || run.steeredThisTurn) {
+    if (!run.fingerprint || isError || run.isSteered) {
       this.endProcess(run);
       return;
     }
     this.finishTurn(run, turn, 0);
-    this.armWarmIdleTimer(run, identity.spawnKey);
+    this.resting.add(run);
     this.deps.drainInput(identity.panelId);
     turn.resolve({ resultText: turn.resultText });
   }
 
   /** Asks the process to end, and makes it when it does not. */
   private endProcess(run: SdkRun): void {
-    run.closing = true;
-    this.clearWarmTimers(run);
-    closeInput(run);
     // What was said into a turn that had just ended would become a turn of its own.
-    const isUrgent = run.steeredThisTurn || run.tasks.live.size > 0;
+    const isUrgent = run.isSteered || run.tasks.live.size > 0;
+    this.resting.remove(run);
+    run.beginEnd();
+    run.input?.close();
     const timer = setTimeout(() => stopAtOnce(run), isUrgent ? 0 : CLOSE_GRACE_MS);
     void run.iteratorDone.then(() => clearTimeout(timer));
   }
@@ -414,8 +365,9 @@ export class AgentTurns {
   private async tearDown(run: SdkRun): Promise<void> {
     const { spawnKey, runId, sessionId } = run.identity;
     const { resources, processes } = this.deps;
-    this.clearWarmTimers(run);
-    closeInput(run);
+    this.resting.remove(run);
+    run.hush();
+    run.input?.close();
     if (run.asks.close()) this.settleAsks(run, resources.spawnKeysByRunId.get(runId)?.size === 1);
     resources.cleanupPipeline(spawnKey);
     resources.removeSpawn(run.identity);
@@ -446,9 +398,9 @@ export class AgentTurns {
 
   /** Ends the turn that ended with its process, if there was one. */
   private settle(run: SdkRun, thrown: unknown): void {
-    const { turn, identity, closing } = run;
+    const { turn, identity, isEnding } = run;
     const { logger } = this.deps;
-    const crash = closing ? undefined : thrown;
+    const crash = isEnding ? undefined : thrown;
     if (crash) noteModelUnavailabilityFromError(run.options.model, errorMessage(crash), logger);
     if (!turn) {
       if (crash) logger.warn(`[ClaudeCodeManager] a resting agent has ended: ${errorMessage(crash)}`);
@@ -458,7 +410,7 @@ export class AgentTurns {
     if (!failure) {
       this.finishTurn(run, turn, 0);
       if (turn.isOver) this.deps.drainInput(identity.panelId);
-      turn.resolve(turn.isOver || !closing ? { resultText: turn.resultText } : undefined);
+      turn.resolve(turn.isOver || !isEnding ? { resultText: turn.resultText } : undefined);
       return;
     }
     this.recordWarmCloseReason(identity.spawnKey, 'error');
@@ -470,11 +422,7 @@ export class AgentTurns {
 
   private finishTurn(run: SdkRun, turn: Turn, exitCode: number): void {
     const { panelId, sessionId } = run.identity;
-    this.clearWarmTimers(run);
-    run.turn = null;
-    run.turnInFlight = false;
-    run.liveInput = null;
-    run.toolInputs.clear();
+    run.finishTurn();
     const now = Date.now();
     const firstMs = turn.firstEventTs === null ? -1 : turn.firstEventTs - turn.submitTs;
     const reason = turn.path === 'cold' && turn.reason ? ` reason=${turn.reason}` : '';
@@ -531,18 +479,13 @@ function withHistory(prompt: string, history: readonly string[] = []): string {
 }
 
 /** The process had ended already when it was given the turn. */
-function isUnheard({ turn, closing }: SdkRun): boolean {
-  return turn?.path === 'warm' && turn.firstEventTs === null && !closing;
-}
-
-function closeInput({ warm, liveInput }: SdkRun): void {
-  warm?.input.close();
-  liveInput?.close();
+function isUnheard({ turn, isEnding }: SdkRun): boolean {
+  return turn?.path === 'warm' && turn.firstEventTs === null && !isEnding;
 }
 
 function stopAtOnce(run: SdkRun): void {
   // Asked to, the agent ends its tools at once and keeps what was said. The signal alone takes seconds.
   run.query?.interrupt?.().catch(() => {}); // it may be past listening
-  closeInput(run);
+  run.input?.close();
   run.abortController.abort();
 }

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import type { CanUseTool, HookCallback, Options } from '@anthropic-ai/claude-agent-sdk';
 import type { PermissionMode } from '../../../../../shared/types/permissionMode';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
@@ -8,6 +7,7 @@ import { reviveQuickRunToRunning } from '../../../orchestrator/chatSentinelProvi
 import { readInstalledPluginIds } from '../../../orchestrator/integrations/claudePlugins';
 import { loadMergedPermissionRules, type PermissionRuleSet } from '../../../orchestrator/permissionRules';
 import { detectClaudeBinary } from '../../../utils/claudeDetection';
+import { errorMessage } from '../../../utils/errorMessage';
 import { withLock } from '../../../utils/mutex';
 import { logValidationFailure, SessionValidator } from '../../../utils/sessionValidation';
 import type { Environment } from '../../../utils/spawnMarker';
@@ -27,17 +27,17 @@ import { AgentGates } from './agentGates';
 import { AgentMessageReader } from './agentMessageReader';
 import { AgentSettings, type ClaudeSessionRegistry } from './agentSettings';
 import { AgentTurns, type StartedTurn } from './agentTurns';
-import { hasAgentAtWork, noBackgroundTasks } from './backgroundTasks';
+import { hasAgentAtWork } from './backgroundTasks';
 import { type ClaudeCollaborators, noCollaborators } from './claudeCollaborators';
 import type { McpServers } from './mcpServers';
 import { type PanelInputDeliverer, PanelInputQueue, type QueuedInput } from './panelInputQueue';
 import { RunResources, type SpawnPipeline } from './runResources';
 import { findClaudeExecutable } from './sdkQuery';
-import type { ClaudeSpawnOptions, SdkRun } from './sdkRun';
+import { type ClaudeSpawnOptions, SdkRun } from './sdkRun';
 import { SpawnComposer } from './spawnComposer';
 import { identifySpawn, type SpawnIdentity } from './spawnIdentity';
 import { makeIsolationPreToolUseHook } from './toolPermissions';
-import { judgeWarmReuse, type WarmReuse } from './warmSessions';
+import { adoptChoices, judgeWarmReuse, type WarmReuse } from './warmSessions';
 
 export { SdkSessionTerminalError } from './agentTurns';
 
@@ -129,9 +129,6 @@ export class ClaudeCodeManager
   get warmCloseReasonBySpawn(): Map<string, string> {
     return this.turns.closeReasons;
   }
-  get warmParkSeq(): number {
-    return this.turns.parkSeq;
-  }
   get pipelines(): Map<string, SpawnPipeline> {
     return this.resources.pipelines;
   }
@@ -182,7 +179,7 @@ export class ClaudeCodeManager
       if (!identity.isRunTurn) reviveQuickRunToRunning(this.db, identity.runId);
       const fixed = await this.composeFixedOptions(spawn, identity);
       if (turn.isStopped) return undefined;
-      const reuse = this.reuse(spawn, identity, fixed);
+      const reuse = await this.reuse(spawn, turn, fixed);
       return 'outcome' in reuse ? reuse : await this.startProcess(spawn, turn, fixed, reuse.reason);
     } finally {
       this.starting.delete(turn);
@@ -190,18 +187,32 @@ export class ClaudeCodeManager
   }
 
   /** The turn, once the resting process has it, or why it cannot. */
-  private reuse(
+  private async reuse(
     spawn: ClaudeSpawnOptions,
-    identity: SpawnIdentity,
+    turn: StartingTurn,
     fixed: Options,
-  ): StartedTurn | { reason?: string } {
+  ): Promise<StartedTurn | { reason?: string }> {
+    const { identity } = turn;
     const run = this.sdkRuns.get(identity.spawnKey);
     if (!run) return {};
     const fingerprint = this.computeOptionsFingerprint(fixed, identity.runId);
     const verdict = this.evaluateWarmReuse(run, spawn, identity.panelId, fingerprint);
-    if (!verdict.eligible) return verdict;
+    if (!verdict.eligible) {
+      if (!verdict.changed || !(await this.adopt(run, fixed, verdict.changed))) return verdict;
+      if (turn.isStopped) return {};
+      run.fingerprint = fingerprint;
+    }
     run.rules = this.loadRules(identity);
     return this.turns.push(run, spawn) ?? { reason: 'no-warm' };
+  }
+
+  private async adopt(run: SdkRun, fixed: Options, changed: readonly string[]): Promise<boolean> {
+    try {
+      return await adoptChoices(run, fixed, changed);
+    } catch (error) {
+      this.log.warn(`[ClaudeCodeManager] a resting agent refuses a choice: ${errorMessage(error)}`);
+      return false;
+    }
   }
 
   private async startProcess(
@@ -240,29 +251,8 @@ export class ClaudeCodeManager
   }
 
   private createRun(identity: SpawnIdentity): SdkRun {
-    return {
-      identity,
-      abortController: new AbortController(),
-      iteratorDone: Promise.resolve(),
-      turnInFlight: false,
-      closing: false,
-      isStopped: false,
-      liveInput: null,
-      warm: null,
-      steeredThisTurn: false,
-      turn: null,
-      query: null,
-      conversationId: null,
-      options: {},
-      agentMode: 'default',
-      rules: this.loadRules(identity),
-      processInstanceId: randomUUID(),
-      tasks: noBackgroundTasks(),
-      isKnownAtWork: false,
-      silenceTimer: null,
-      asks: this.gates.openAsks(identity.runId, identity.spawnKey),
-      toolInputs: new Map(),
-    };
+    const asks = this.gates.openAsks(identity.runId, identity.spawnKey);
+    return new SdkRun({ identity, rules: this.loadRules(identity), asks });
   }
 
   private loadRules({ worktreePath }: SpawnIdentity): PermissionRuleSet {
@@ -425,17 +415,11 @@ export class ClaudeCodeManager
 
   /** Speaks into the turn that the spawn runs now. False when there is none. */
   injectSteering(spawnKey: string, text: string): boolean {
-    const run = this.sdkRuns.get(spawnKey);
-    if (!run || !steerableInput(run)?.push(text, { steering: true })) return false;
-    run.steeredThisTurn = true;
-    return true;
+    return this.sdkRuns.get(spawnKey)?.steer(text) ?? false;
   }
 
   listLiveSpawnKeys(runId: string): string[] {
-    return this.spawnKeysOf(runId).filter((spawnKey) => {
-      const run = this.sdkRuns.get(spawnKey);
-      return run !== undefined && steerableInput(run) !== null;
-    });
+    return this.spawnKeysOf(runId).filter((spawnKey) => this.sdkRuns.get(spawnKey)?.state.name === 'in-turn');
   }
 
   /** Also while agents of the session go on by themselves: they edit its files like any other. */
@@ -459,7 +443,7 @@ export class ClaudeCodeManager
   private hasTurnInFlight(isMeant: (turn: { identity: SpawnIdentity }) => boolean): boolean {
     return (
       [...this.starting].some(isMeant) ||
-      [...this.sdkRuns.values()].some((run) => run.turnInFlight && isMeant(run))
+      [...this.sdkRuns.values()].some((run) => run.turn !== null && isMeant(run))
     );
   }
 
@@ -467,7 +451,7 @@ export class ClaudeCodeManager
   async abortInFlightTurn(identity: string): Promise<void> {
     this.stopStarting(identity);
     const keys = this.spawnKeysByRunId.has(identity) ? this.spawnKeysOf(identity) : [identity];
-    const busy = keys.filter((spawnKey) => this.sdkRuns.get(spawnKey)?.turnInFlight);
+    const busy = keys.filter((spawnKey) => this.sdkRuns.get(spawnKey)?.turn);
     await Promise.all(busy.map((spawnKey) => this.abortCurrentRun(spawnKey)));
   }
 
@@ -653,11 +637,6 @@ export class ClaudeCodeManager
   async getCliEnvironment(): Promise<Environment> {
     return {};
   }
-}
-
-/** While a turn changes its process there is no live input, but the next one is known. */
-function steerableInput({ turnInFlight, closing, liveInput, warm }: SdkRun): SdkRun['liveInput'] {
-  return turnInFlight && !closing ? (liveInput ?? warm?.input ?? null) : null;
 }
 
 /** The chat so far, without the message that is about to be sent. */

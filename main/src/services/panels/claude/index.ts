@@ -21,8 +21,8 @@
  *     backgroundTasks.ts       what the agent still has under way
  *     modelFallback.ts         the same turn once more when the account has lost a model
  *   How it lives on
- *     sdkRun.ts                what is known of a process and of its turn
- *     warmSessions.ts          whether a resting process can take the next turn, and which one has to go
+ *     sdkRun.ts                what is known of a process and of its turn, and what it is doing
+ *     warmSessions.ts          whether a resting process can take the next turn
  *     runResources.ts          what the agents of a run share
  *     streamingPromptInput.ts  the messages of a person on their way to it
  *     panelInputQueue.ts       what a person types in the meantime

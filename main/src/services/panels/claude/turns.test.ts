@@ -19,7 +19,8 @@ test('a chat goes on in one process until something about it changes', async () 
   expect(lane.manager.isPanelRunning('panel')).toBe(true);
   expect(lane.manager.hasTurnInFlightForSession(lane.session.id)).toBe(false);
   expect(await lane.chat('second', { isResume: true })).toEqual({ resultText: 'answer 2' });
-  expect(await lane.chat('third', { isResume: true, model: 'haiku' })).toEqual({ resultText: 'answer 3' });
+  lane.config.systemPromptAppend = 'Be kind.';
+  expect(await lane.chat('third', { isResume: true })).toEqual({ resultText: 'answer 3' });
 
   const stored = lane.stored(lane.chatRunId);
   const said = stored.filter(({ type }) => type === 'user').map(({ payload }) => payload);
@@ -38,7 +39,7 @@ test('a chat goes on in one process until something about it changes', async () 
   ).toHaveLength(3);
   const timings = lane.logger.lines.filter((line) => line.includes('[Timing]'));
   expect(timings[1]).toContain('path=warm');
-  expect(timings[2]).toMatch(/path=cold .* reason=fingerprint:model$/);
+  expect(timings[2]).toMatch(/path=cold .* reason=fingerprint:systemPrompt$/);
 
   const { system, messages } = lane.model.requests[2]?.body ?? {};
   expect(JSON.stringify(system)).toContain('Be brief.');
@@ -47,6 +48,21 @@ test('a chat goes on in one process until something about it changes', async () 
     .prepare('SELECT claude_session_id AS id FROM workflow_runs WHERE id = ?')
     .all(lane.chatRunId);
   expect(run).toEqual({ id: stored.find(({ type }) => type === 'system')?.payload.session_id });
+});
+
+test('another model and effort reach the process that is there, and what it does in the background goes on', async () => {
+  const lane = await claudeLane((request) =>
+    !answersToolCall(request) && !JSON.stringify(request.body.messages).includes('now cheaper')
+      ? bash('sleep 60', { run_in_background: true, description: 'Serve the page' })
+      : 'done',
+  );
+  lane.db.prepare("UPDATE sessions SET permission_mode = 'ignore'").run();
+  await lane.chat('open the shop', { model: 'opus' });
+  const chosen = { isResume: true, model: 'sonnet', reasoningEffort: 'low' };
+  expect(await lane.chat('now cheaper', chosen)).toEqual({ resultText: 'done' });
+  const { model, output_config } = lane.model.requests.at(-1)?.body ?? {};
+  expect([model, output_config]).toEqual([expect.stringContaining('sonnet'), { effort: 'low' }]);
+  expect(lane.manager.listBackgroundCommands(lane.session.id)).toEqual(['Serve the page']);
 });
 
 test('what a workflow run is told of a failure is what the agent said, and its process is gone', async () => {

@@ -66,10 +66,10 @@ test('of too many resting processes the one that has rested longest ends, never 
   const resting = () => [...manager.sdkRuns.keys()];
   for (const panelId of ['0', '1', '2']) await chat('hello', { panelId });
   await eventually(resting).toEqual(['1', '2']);
-  manager.sdkRuns.get('1')!.turnInFlight = true;
+  manager.sdkRuns.get('1')!.tasks.isInTurn = true;
   for (const panelId of ['3', '4']) await chat('hello', { panelId });
   await eventually(resting).toEqual(['1', '3', '4']);
-  expect(manager.sdkRuns.get('1')?.closing).toBe(false);
+  expect(manager.sdkRuns.get('1')?.isEnding).toBe(false);
 });
 
 test('a process with a server in the background stays, and takes no place from those that rest', async () => {
@@ -89,7 +89,7 @@ test('a message that meets an ending process reaches the next one', async () => 
   const { queries, loadQuery } = echoingAgent();
   const lane = await claudeLane(() => 'unused', { loadQuery });
   await lane.chat('first');
-  lane.manager.sdkRuns.get('panel')!.warm!.input.close();
+  lane.manager.sdkRuns.get('panel')!.input!.close();
   expect(await lane.chat('raced', resumed)).toEqual({ resultText: 're: raced' });
   expect(queries[1]).toEqual({ resume: 'conversation 1', said: ['raced'] });
   expect(lane.stored(lane.chatRunId).filter(({ type }) => type === 'user')).toHaveLength(2);

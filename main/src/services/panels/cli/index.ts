@@ -6,6 +6,7 @@
  *   cliVersionProbe.ts     whether an installed tool runs, and which version it is
  *   failureTexts.ts        what the user reads when a tool is missing or dies
  *   warmChildren.ts        processes that rest between two turns of their conversation
+ *     restingProcesses.ts    how long, and how many of them
  *     warmSwitch.ts          whether they may, and how many
  *     optionsFingerprint.ts  whether what they were started with still holds
  *

@@ -14,12 +14,9 @@ export function fingerprintOf(options: Record<string, unknown>): OptionsFingerpr
   return { fields, combined: digest(fields) };
 }
 
-export function firstChangedFingerprintField(
-  before: OptionsFingerprint,
-  after: OptionsFingerprint,
-): string | undefined {
+export function changedFingerprintFields(before: OptionsFingerprint, after: OptionsFingerprint): string[] {
   const names = new Set([...Object.keys(before.fields), ...Object.keys(after.fields)]);
-  return [...names].find((name) => before.fields[name] !== after.fields[name]);
+  return [...names].filter((name) => before.fields[name] !== after.fields[name]);
 }
 
 /** Sorts keys at every depth and leaves out functions, which are made anew for each spawn. */

@@ -1,7 +1,8 @@
 import type { LoggerLike } from '../../../../../shared/types/seams';
 import { errorMessage } from '../../../utils/errorMessage';
 import type { CliSpawnOptions } from './cliContract';
-import { isWarmSdkEnabled, maxIdleSessions } from './warmSwitch';
+import { RestingProcesses } from './restingProcesses';
+import { isWarmSdkEnabled } from './warmSwitch';
 
 /** Who an agent's process works for. */
 export interface ChildIdentity {
@@ -44,13 +45,18 @@ const REST_MS = 10 * 60_000;
 export class WarmChildren<Child extends WarmChild> {
   /** Until they are gone. */
   private readonly living = new Set<Child>();
-  /** By spawn key, the one that has rested longest first. */
-  private readonly resting = new Map<string, { child: Child; timer: NodeJS.Timeout }>();
+  private readonly resting: RestingProcesses<Child>;
   private readonly endings = new WeakMap<Child, Promise<void>>();
   /** Their last turn is over, and others may work under their key. */
   private readonly leaving = new WeakSet<Child>();
 
-  constructor(private readonly options: WarmChildrenOptions) {}
+  constructor(private readonly options: WarmChildrenOptions) {
+    this.resting = new RestingProcesses(options.restMs ?? REST_MS, (child, reason) => {
+      const { name, logger } = options;
+      logger.info(`[${name}] the resting agent of ${child.identity.spawnKey} is ended (${reason})`);
+      this.endSoon(child);
+    });
+  }
 
   add(child: Child): void {
     this.living.add(child);
@@ -70,7 +76,7 @@ export class WarmChildren<Child extends WarmChild> {
     const goesOn = spawn.resumeSessionId !== undefined && spawn.resumeSessionId === earlier.conversationId;
     const isFit = goesOn && earlier.fingerprint === fingerprint && isWarmSdkEnabled();
     if (isFit && this.isResting(earlier)) {
-      this.wake(earlier);
+      this.resting.remove(earlier);
       return earlier;
     }
     await this.end(earlier); // it may be ending already, and still write its conversation
@@ -79,17 +85,8 @@ export class WarmChildren<Child extends WarmChild> {
 
   /** After a turn that ended well. */
   rest(child: Child): void {
-    const { spawnKey } = child.identity;
-    const { restMs = REST_MS, name, logger } = this.options;
-    if (!isWarmSdkEnabled()) return this.endSoon(child);
-    const timer = setTimeout(() => {
-      if (child.isAtWork) return this.rest(child);
-      logger.info(`[${name}] the agent of ${spawnKey} has rested for ${restMs}ms and is ended`);
-      this.endSoon(child);
-    }, restMs);
-    this.resting.set(spawnKey, { child, timer: timer.unref() });
-    const idle = [...this.resting.values()].filter(({ child: { isAtWork } }) => !isAtWork);
-    for (const { child: oldest } of idle.slice(0, -maxIdleSessions())) this.endSoon(oldest);
+    if (isWarmSdkEnabled()) this.resting.add(child);
+    else this.endSoon(child);
   }
 
   /** After its last turn. What the turn has sent off comes to its end. */
@@ -105,7 +102,7 @@ export class WarmChildren<Child extends WarmChild> {
   }
 
   isResting(child: Child): boolean {
-    return this.resting.get(child.identity.spawnKey)?.child === child;
+    return this.resting.has(child);
   }
 
   /** All that work for a panel, a run or one lane of it. */
@@ -123,7 +120,7 @@ export class WarmChildren<Child extends WarmChild> {
   end(child: Child): Promise<void> {
     const known = this.endings.get(child);
     if (known) return known;
-    this.wake(child);
+    this.resting.remove(child);
     const ending = this.finish(child);
     this.endings.set(child, ending);
     return ending;
@@ -141,11 +138,5 @@ export class WarmChildren<Child extends WarmChild> {
       logger.warn(`[${name}] the end of the agent of ${child.identity.spawnKey}: ${errorMessage(error)}`);
     }
     this.living.delete(child);
-  }
-
-  private wake(child: Child): void {
-    if (!this.isResting(child)) return;
-    clearTimeout(this.resting.get(child.identity.spawnKey)?.timer);
-    this.resting.delete(child.identity.spawnKey);
   }
 }
