@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
-import { type Backlog, backlog, insertRow, insertRun } from '../../../../test/builders';
+import { QUICK_WORKFLOW_NAME } from '../../../../shared/types/workflows';
+import { type Backlog, backlog, insertRow, insertRun, projectWithSession } from '../../../../test/builders';
 import { resolveBacklogRef } from '../backlogReadModel';
 import type { TaskChange } from '../taskChangeRouter';
 
@@ -85,6 +86,19 @@ test.each(['halvoran-remote', 'linear'])('%s archives nothing that is at work he
   board.db.prepare(`UPDATE workflow_runs SET status = 'running' WHERE id = ?`).run(runId);
   await archive(null);
   expect(board.item(idea).archived_at).toBeNull();
+});
+
+test('what a chat has written is held only while its agent is at it', async () => {
+  const runId = insertRun(board.db, { workflow: QUICK_WORKFLOW_NAME });
+  const idea = await board.add('idea', { runId });
+  const { session } = projectWithSession(board.db);
+  const setStatus = board.db.prepare('UPDATE sessions SET chat_run_id = ?, status = ? WHERE id = ?');
+  const archive = () => board.router.applyChange(1, { actor: 'linear', taskId: idea, archived: true });
+  setStatus.run(runId, 'running', session.id);
+  await expect(archive()).rejects.toMatchObject({ code: 'active_runs' });
+  setStatus.run(runId, 'stopped', session.id);
+  await archive();
+  expect(board.item(idea).archived_at).not.toBeNull();
 });
 
 test('a deletion on another computer takes only the entity, and waits for whoever wrote it', async () => {

@@ -8,6 +8,7 @@ import { readIfThere } from '../../database/olderSchema';
 import { statement } from '../../database/statement';
 import { appendEntityEvent } from '../entityEvents';
 import { listRunIdsForEntity } from '../entityRunLinks';
+import { isChatRun } from '../inbox/gateRunStatus';
 import type { DeleteEntity, TaskChange, WrittenChange } from './changes';
 import { findEntity, updateEntityRow } from './entityTable';
 import { hasLiveRun, isRunLive } from './liveRuns';
@@ -57,9 +58,18 @@ const writers = statement<[type: string, id: string], { id: string }>(`
   SELECT DISTINCT run_id AS id FROM entity_events
   WHERE entity_type = ? AND entity_id = ? AND run_id IS NOT NULL`);
 
+const turnInFlight = statement<[runId: string]>(
+  `SELECT 1 FROM sessions WHERE chat_run_id = ? AND status IN ('pending', 'running') LIMIT 1`,
+);
+
+/** A chat's run never ends while the chat exists, so there only a turn is work. */
+function isAtWork(db: DatabaseLike, runId: string): boolean {
+  return isRunLive(db, runId) && (!isChatRun(db, runId) || turnInFlight(db).get(runId) !== undefined);
+}
+
 /** Why archiving or deleting the entity has to wait, or null. */
 export function remoteRetireBlocker(db: DatabaseLike, type: BacklogEntityType, id: string): string | null {
-  const isLive = (runId: string) => isRunLive(db, runId);
+  const isLive = (runId: string) => isAtWork(db, runId);
   // Settling the item along with its entity would let the run go on that it holds up.
   if (readIfThere(() => blockingItem(db).get(type, id)))
     return `${type} ${id} has a pending blocking review item`;
