@@ -27,5 +27,8 @@ export function createArtifacts(services: AppServices): void {
     handleRunStart: (_db, runId) => handleRunStart(db, runId, logger),
     handleStepCompletion: (_db, runId, stepId) => handleStepCompletion(db, runId, stepId, logger),
   });
-  services.reapRunArtifacts = (projectId, runId) => artifacts.reapForRun(projectId, runId);
+  services.reapRunArtifacts = async (projectId, runId) => {
+    await services.reapPrototypeServers?.(runId);
+    return artifacts.reapForRun(projectId, runId);
+  };
 }

@@ -162,12 +162,14 @@ function createRunControl(services: AppServices, stopping: ReturnType<typeof sto
     cancel: (runId) =>
       cancelRunHandler(runId, {
         ...stopping,
+        reapPrototypeServers: (id) => services.reapPrototypeServers?.(id),
         markBatchTerminal: (batchId, status) =>
           SprintLaneStore.getInstance().markBatchTerminal(batchId, status),
       }),
     cancelAndRestart: (runId) =>
       cancelAndRestartHandler(runId, {
         ...stopping,
+        reapPrototypeServers: (id) => services.reapPrototypeServers?.(id),
         async deletePendingDraftsForRun(id) {
           const projectId = services.workflowRegistry.getRunById(id)?.project_id;
           if (projectId) await TaskChangeRouter.getInstance().deleteRunCreatedEntities(projectId, id);

@@ -53,6 +53,7 @@ export function connectRunRouters(services: AppServices): void {
     clearPendingApprovalsForRun: (runId) => ApprovalRouter.getInstance().clearPendingForRun(runId),
     disposeMonitorResources: (runId) => services.runExecutor?.disposeMonitorResources(runId),
     reapRunArtifacts: (projectId, runId) => services.reapRunArtifacts?.(projectId, runId),
+    reapPrototypeServers: (runId) => services.reapPrototypeServers?.(runId),
     logger: services.logger,
   });
   setAgentTargetDeps({

@@ -1,3 +1,5 @@
+import { join } from 'node:path';
+import type { ProcessReapTarget } from '../../../shared/types/reaping';
 import type { WatchedPort } from '../../../shared/types/systemSnapshot';
 import {
   DEFAULT_SYSTEM_WATCHED_PORTS,
@@ -7,7 +9,11 @@ import {
 import { managerOfLane } from '../ipc/chat/laneManagers';
 import { DEFAULT_RENDERER_PORT } from '../ipc/senderGuard';
 import { type AppServices, extendServices } from '../ipc/services';
+import { safeRunId } from '../orchestrator/artifactSnapshots';
+import { setMonitorReapProvider } from '../orchestrator/rpc/routers/monitorReap';
 import { setSystemSnapshotProvider } from '../orchestrator/rpc/routers/system';
+import { buildSystemSnapshot, type SystemSnapshotProvider } from '../orchestrator/system';
+import { selectRun } from '../orchestrator/workflowStore';
 import { LANE_OF_TOOL } from '../services/cliToolRegistry';
 import { logsManager } from '../services/panels/logPanel';
 import {
@@ -16,20 +22,38 @@ import {
   ProcessSnapshotService,
 } from '../services/processSnapshot';
 import type { OwnedHostShell } from '../services/processSnapshot/processSnapshotService';
+import type { SiblingInstances } from '../services/processSnapshot/siblingInstances';
+import {
+  CodexBrokerReaper,
+  createWorktreePruner,
+  McpOrphanTripwire,
+  MonitorReapService,
+  PrototypeServerReaper,
+  ReapExecutorImpl,
+  TestWorkerOrphanReaper,
+} from '../services/reaping';
+import { probeWorktreeGit } from '../services/reaping/probeWorktreeGit';
 import { terminalPanelManager } from '../services/terminals';
 import { createWorktreeMonitorProvider } from '../services/worktreeMonitorProvider';
 import { isPackaged } from '../shell';
-import { locateHalvoranDirectory } from '../utils/halvoranDirectory';
+import { getHalvoranSubdirectory, locateHalvoranDirectory } from '../utils/halvoranDirectory';
+import { isWithin } from '../utils/isWithin';
+import { createSpawnMarkerReader } from '../utils/processes/spawnMarkerReader';
+import { listPidPpidTable, listProcessTable } from '../utils/processListing';
+import { getInstanceId } from '../utils/spawnMarker';
+import type { BootHooks } from './bootStep';
 
 declare module '../ipc/services' {
   interface AppServices {
     /** Terminals on other machines, as the processes that run here for them. */
     listHostShells?: () => OwnedHostShell[];
+    /** Ends the servers by which a run has shown its prototype. Never rejects. */
+    reapPrototypeServers?: (runId: string) => Promise<void>;
   }
 }
 
 /** What runs for a project, whose it is, and how it ends. */
-export function composeSystemView(services: AppServices): void {
+export function composeSystemView(services: AppServices): BootHooks {
   const { configManager, databaseService, diskUsageService, orchSocketServer, runShellManager } = services;
   const siblings = createSiblingInstances({ selfDataDir: locateHalvoranDirectory() });
   const worktrees = createWorktreeMonitorProvider(
@@ -61,6 +85,89 @@ export function composeSystemView(services: AppServices): void {
     readSiblingMainPids: (readAges) => siblings.liveMainPids(readAges),
   });
   setSystemSnapshotProvider(snapshotProvider);
+  setMonitorReapProvider(createMonitorReap(services, snapshotProvider, siblings));
+  services.reapPrototypeServers = createPrototypeReaper(services);
+  return tidyUp(services);
+}
+
+function createMonitorReap(
+  services: AppServices,
+  snapshotProvider: SystemSnapshotProvider,
+  siblings: SiblingInstances,
+): MonitorReapService {
+  const { databaseService, diskUsageService, gitStatusManager, worktreeManager, logger } = services;
+  return new MonitorReapService({
+    loadSnapshot: (projectId) =>
+      buildSystemSnapshot({ ...snapshotProvider, watchedPorts: undefined }, projectId),
+    manifestDeps: {
+      measureFresh: (path) => diskUsageService.measureFresh(path),
+      peekGitStatus: (sessionId) => gitStatusManager.getCachedStatus(sessionId)?.status ?? null,
+      probeWorktreeGit,
+      listProcesses: listPidPpidTable,
+    },
+    executor: new ReapExecutorImpl({
+      stopOwner: (target) => stopOwner(services, target),
+      listOtherMainPids: async () => (await siblings.liveMainPids()).keys(),
+      reapBrokersForWorktree: (path) => new CodexBrokerReaper({ logger }).reapForWorktree(path),
+      probeWorktreeGit,
+      pruneWorktree: createWorktreePruner({
+        worktreeManager,
+        resolveProjectPath: (projectId) => databaseService.getProject(projectId)?.path ?? null,
+        clearGitStatusCache: (sessionId) => gitStatusManager.clearGitStatusCache(sessionId),
+      }),
+    }),
+  });
+}
+
+/** As a person would do it in the chat or on the screen of the run. */
+async function stopOwner(
+  { sessionManager, panelManager, stopSessionAgents, runControl }: AppServices,
+  { sessionId, runId }: ProcessReapTarget,
+): Promise<void> {
+  const session = sessionId ? sessionManager.getDbSession(sessionId) : undefined;
+  if (session) await stopSessionAgents(session, panelManager.getPanelsForSession(session.id));
+  else if (runId) await runControl?.cancel(runId);
+}
+
+function createPrototypeReaper({ databaseService, logger }: AppServices) {
+  const reaper = new PrototypeServerReaper({ logger });
+  return async (runId: string) => {
+    await reaper.reapForRun(getHalvoranSubdirectory('artifacts', 'runs', safeRunId(runId)));
+    const worktreePath = selectRun(databaseService.getDb(), runId)?.worktree_path;
+    if (worktreePath) await reaper.reapForRun(join(worktreePath, '.halvoran')); // where agents write it first
+  };
+}
+
+/** What ends without a question, because it surely serves nobody, and surely is ours. */
+function tidyUp({ databaseService, mcpServerLifecycle, logger }: AppServices): BootHooks {
+  const brokers = new CodexBrokerReaper({
+    logger,
+    isOurs: (folder) => databaseService.getAllProjects().some(({ path }) => isWithin(folder, path)),
+  });
+  const readMarkers = createSpawnMarkerReader();
+  const testWorkers = new TestWorkerOrphanReaper({
+    logger,
+    async listProcesses() {
+      const rows = await listProcessTable();
+      const markers = await readMarkers(rows);
+      return rows.filter(({ pid }) => markers.get(pid)?.instanceId === getInstanceId());
+    },
+  });
+  const toolServers = new McpOrphanTripwire({
+    logger,
+    resolveScriptPath: () => mcpServerLifecycle.resolveScriptPath(),
+  });
+  return {
+    async afterFirstPaint() {
+      testWorkers.start();
+      toolServers.start();
+      await brokers.sweepOrphans();
+    },
+    stop() {
+      testWorkers.stop();
+      toolServers.stop();
+    },
+  };
 }
 
 /** `saved` is what the person has chosen, if anything. An empty list watches nothing. */

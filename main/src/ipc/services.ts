@@ -26,6 +26,7 @@ const OPTIONAL_SERVICES: Record<OptionalService, undefined> = {
   runControl: undefined,
   endHostedRuns: undefined,
   getRunTokens: undefined,
+  reapPrototypeServers: undefined,
   reapRunArtifacts: undefined,
   listHostShells: undefined,
   runExecutor: undefined,

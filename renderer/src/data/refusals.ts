@@ -46,6 +46,10 @@ const SENTENCES: Record<RefusalReason, string | null> = {
   not_built_in: 'Only the workflows that come with Halvoran can do that.',
   invalid_workflow: ITS_OWN_WORDS,
 
+  not_reapable: 'Somebody works in it. Nothing was ended or deleted.',
+  expired: 'That was more than a minute ago. Look again, then confirm.',
+  stale: 'Something about it has changed. Look again, then confirm.',
+
   session_busy: ITS_OWN_WORDS,
   idea_busy: ITS_OWN_WORDS,
   invalid_launch: ITS_OWN_WORDS,

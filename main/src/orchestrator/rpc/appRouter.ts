@@ -19,6 +19,7 @@ import { insightsRouter } from './routers/insights';
 import { mcpsRouter } from './routers/mcps';
 import { modelAvailabilityRouter } from './routers/modelAvailability';
 import { monitorRouter } from './routers/monitor';
+import { monitorReapRouter } from './routers/monitorReap';
 import { pluginsRouter } from './routers/plugins';
 import { providerUsageRouter } from './routers/providerUsage';
 import { questionsRouter } from './routers/questions';
@@ -58,6 +59,7 @@ export const appRouter = router({
     mcps: mcpsRouter,
     modelAvailability: modelAvailabilityRouter,
     monitor: monitorRouter,
+    monitorReap: monitorReapRouter,
     plugins: pluginsRouter,
     providerUsage: providerUsageRouter,
     questions: questionsRouter,

@@ -6,6 +6,7 @@ import type { IdeaBusyError } from '../ideaBusy';
 import type { ReviewItemErrorCode } from '../inbox/reviewItemChanges';
 import type { RunLaunchErrorCode } from '../runLauncher';
 import type { WorkflowRefusalCode } from '../workflowStore/refusal';
+import type { ReapRefusalCode } from './contracts/monitorReap';
 
 /**
  * Every kind of refusal that the page is told, in `data.reason` of the error. A new one does not compile until
@@ -19,4 +20,5 @@ export type RefusalReason =
   | IdeaBusyError['code']
   | ReviewItemErrorCode
   | AgentOverrideErrorCode
-  | WorkflowRefusalCode;
+  | WorkflowRefusalCode
+  | ReapRefusalCode;

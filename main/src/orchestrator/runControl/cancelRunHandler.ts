@@ -10,6 +10,8 @@ export interface CancelRunDeps extends StopRunDeps {
   /** Ends the sprint of the run. */
   markBatchTerminal?: (batchId: string, status: 'canceled') => unknown;
   clearPendingHumanGatesForRun?: (runId: string) => Promise<unknown>;
+  /** Ends the servers by which the run has shown its prototype. Never rejects. */
+  reapPrototypeServers?: (runId: string) => Promise<unknown> | undefined;
 }
 
 interface LiveRun {
@@ -52,6 +54,7 @@ export async function stopAndCancel(
 ): Promise<RunMove | null> {
   await stopAgents(runId, deps, name);
   await deps.clearPendingHumanGatesForRun?.(runId);
+  await deps.reapPrototypeServers?.(runId);
   return writeAfterStop(runId, deps, name, () => {
     const move = deps.db.transaction(() => {
       const outcome = outcomeOf(deps.db, runId) ?? 'canceled'; // one that is there already tells more

@@ -33,6 +33,7 @@ export async function buildSystemSnapshot(
   const diskSizing = diskSizingOn(provider.platform ?? process.platform);
   const probe = provider.probePort ?? probePort;
   const registry = await provider.loadWorktrees(projectId);
+  const generatedAt = Date.now(); // the ages of processes count from here
   const [processes, tcp] = await Promise.all([
     provider.loadProcesses(new Set(registry.map(({ path }) => path))),
     Promise.all((provider.watchedPorts?.() ?? []).map(({ port, label }) => probe(port, label))),
@@ -42,7 +43,7 @@ export async function buildSystemSnapshot(
 
   return {
     status: 'ready',
-    generatedAt: Date.now(),
+    generatedAt,
     capabilities: { diskSizing },
     memoryBytes: totalmem(),
     processes,
