@@ -1,3 +1,4 @@
+import type { DesignProtoServerEvent } from '../types/designProtoServer';
 import type { PanelEvent, ToolPanel } from '../types/panels';
 import type { RunStreamEnvelope } from '../types/runStream';
 import type { Session, SessionOutputRecord } from '../types/session';
@@ -27,6 +28,7 @@ export interface PushedValues {
   [channel: `halvoran:stream:${string}`]: [event: RunStreamEnvelope];
   'main-log': [level: PageLogLine['level'], message: string];
   'updater:event': [event: UpdaterEvent];
+  'design:proto-server:event': [event: DesignProtoServerEvent];
 }
 
 type Request<Channel> = Channel extends keyof Requests

@@ -175,6 +175,13 @@ export interface Requests {
     committed?: boolean;
   }) => Answer<{ html: string }>;
 
+  /** Answers the address at which the run's prototype can be tried out. */
+  'design:proto-server:ensure': (runId: string) => Answer<string>;
+  /** Answers whether there was anything to stop. */
+  'design:proto-server:stop': (runId: string) => Answer<boolean>;
+  /** Takes the document of a prototype as it looks now and answers where it can be commented on. */
+  'design:proto-server:host-comment': (runId: string, html: string) => Answer<string>;
+
   'bugReport:getPreview': () => Answer<BugReportPreview>;
   /** Takes the id of a run or of a session. */
   'bugReport:resolveRun': (

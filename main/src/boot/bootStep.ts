@@ -8,6 +8,8 @@ export interface BootHooks extends QuitHooks {
   recover?: RecoveryPasses;
   /** Work that can wait until the window shows its page. */
   afterFirstPaint?: () => unknown;
+  /** Ends what only a window can reach. Another window may follow. */
+  windowClosed?: () => unknown;
 }
 
 /** Creates services and puts them into the record. `hooks` holds what the steps so far have answered. */

@@ -11,6 +11,7 @@ import type { BootHooks, BootSlot, BootStep } from './bootStep';
 import { openChats } from './chatComposition';
 import { openDatabase } from './databaseComposition';
 import { openDemoProject } from './demoComposition';
+import { composeDesignMode } from './designModeComposition';
 import { followDynamicWorkflows } from './dynamicWorkflowComposition';
 import { createFeedback } from './feedbackComposition';
 import { followWorktrees } from './gitComposition';
@@ -60,7 +61,7 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('workflow registry', createWorkflows, composePermissionTrust),
   feature('verification'),
   feature('runs', composeRuns, composeRunControl, settleEndedRuns),
-  feature('features', summarizeSessions, composeHosts, composeSystemView),
+  feature('features', summarizeSessions, composeHosts, composeSystemView, composeDesignMode),
   feature('RPC setters', connectRunRouters, composeMonitors),
   essential('request handlers', registerRequestHandlers, openChats),
   essential('event forwarding', setupEventListeners),

@@ -71,7 +71,11 @@ export async function openMainWindow(services: AppServices, hooks: readonly Boot
         if (afterFirstPaint) inBackground('[Main] deferred start-up work', logger, afterFirstPaint);
       }
     },
-    stopPageServers() {},
+    stopPageServers() {
+      for (const { windowClosed } of hooks) {
+        if (windowClosed) inBackground('[Main] ending what belonged to the window', logger, windowClosed);
+      }
+    },
   });
   shell.app.on('secondInstance', () => {
     if (!mainWindow) return inBackground('[Main] opening the window', logger, () => windows.createWindow());

@@ -4,7 +4,8 @@ import { expect, test } from 'vitest';
 import { insertRun, migratedDatabaseService, recordingLogger, temporaryFolder } from '../../../test/builders';
 import { pageRequests } from '../../../test/builders/pageRequests';
 import { getHalvoranSubdirectory } from '../utils/halvoranDirectory';
-import { injectAfterLeadingDoctype, registerArtifactHtmlHandlers } from './artifactHtml';
+import { injectAfterLeadingDoctype } from '../utils/injectAfterLeadingDoctype';
+import { registerArtifactHtmlHandlers } from './artifactHtml';
 
 test.each([
   ['<!doctype html><body>hi</body>', '<!doctype html>T<body>hi</body>'],

@@ -18,6 +18,7 @@ import { selectRun } from '../orchestrator/workflowStore';
 import type { ConfigManager } from '../services/configManager';
 import type { Messaging } from '../shell';
 import { getHalvoranSubdirectory } from '../utils/halvoranDirectory';
+import { injectAfterLeadingDoctype } from '../utils/injectAfterLeadingDoctype';
 import { answering, answerRequests, refuse } from './requests';
 import { validateInput } from './validateInput';
 
@@ -90,13 +91,4 @@ async function loadCommittedStoreHtml(
 function injectPrototypeCsp(html: string, atype: PrototypeType): string {
   const policy = `<meta http-equiv="Content-Security-Policy" content="${POLICIES[atype]}">`;
   return injectAfterLeadingDoctype(html, policy);
-}
-
-/**
- * Puts a tag ahead of everything but the doctype, without which the page would be drawn by other rules. What counts
- * as white space before it is the parser's own list: after anything else, a doctype is ignored.
- */
-export function injectAfterLeadingDoctype(html: string, tag: string): string {
-  const start = /^[ \t\n\f\r]*<!doctype[^>]*>/i.exec(html)?.[0] ?? '';
-  return start + tag + html.slice(start.length);
 }

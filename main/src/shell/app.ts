@@ -47,6 +47,8 @@ export interface ShellApp extends EventSource<AppEvents> {
   /** Every display. None where the browser is too old to tell. */
   screens(): Promise<Rectangle[]>;
   getProcessMetrics(): Promise<ProcessMetric[]>;
+  /** The same for somebody who reads regularly: each reading counts from the last one of this meter alone. */
+  createProcessMeter(): () => Promise<ProcessMetric[]>;
   /** The browser that draws the window. */
   getBrowser(): Promise<{ path: string; version: string }>;
   /** Shows a number on the program's icon, where the system has a place for it; "" takes it away. */
@@ -61,7 +63,6 @@ export class DesktopApp extends Events<AppEvents> implements ShellApp {
   private lock: InstanceLock | null = null;
   private relaunchArguments: readonly string[] | undefined;
   private isEnding = false;
-  private readonly meter = new ProcessMeter();
 
   constructor(
     private readonly dataDirectory: string,
@@ -125,9 +126,11 @@ export class DesktopApp extends Events<AppEvents> implements ShellApp {
     }
   }
 
-  async getProcessMetrics(): Promise<ProcessMetric[]> {
-    const browser = await this.host.start();
-    return this.meter.read(browser.session);
+  readonly getProcessMetrics = this.createProcessMeter();
+
+  createProcessMeter(): () => Promise<ProcessMetric[]> {
+    const meter = new ProcessMeter();
+    return async () => meter.read((await this.host.start()).session);
   }
 
   async getBrowser(): Promise<{ path: string; version: string }> {

@@ -1,0 +1,8 @@
+/**
+ * Puts a tag ahead of everything but the doctype, without which the page would be drawn by other rules. What counts
+ * as white space before it is the parser's own list: after anything else, a doctype is ignored.
+ */
+export function injectAfterLeadingDoctype(html: string, tag: string): string {
+  const start = /^[ \t\n\f\r]*<!doctype[^>]*>/i.exec(html)?.[0] ?? '';
+  return start + tag + html.slice(start.length);
+}
