@@ -2,7 +2,6 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import type { DesignProtoServerEvent } from '../../shared/types/designProtoServer';
 import { eventually, insertRow, insertRun, migratedDatabaseService } from '../builders';
 import { startApp } from './index';
 
@@ -25,12 +24,14 @@ test('a prototype runs beside the page, can be frozen, and ends alone when it ru
   const folder = join(dataDirectory, 'artifacts/runs', runId, 'prototype');
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'index.html'), PAGE);
-  const { page } = await startApp({ dataDirectory });
+  const app = await startApp({ dataDirectory });
+  const { page } = app;
 
-  const events = await page.evaluateHandle(() => {
-    const heard: DesignProtoServerEvent[] = [];
-    window.desktopApi.designProtoServer.onEvent((event) => heard.push(event));
-    return heard;
+  await page.evaluate(() => {
+    const { console: log, designProtoServer } = window.desktopApi;
+    designProtoServer.onEvent((event) => {
+      void log.log({ level: 'info', args: [JSON.stringify(event)], source: 'test' });
+    });
   });
   await showFrame(page, await page.evaluate((id) => window.desktopApi.designProtoServer.ensure(id), runId));
   const frame = page.frameLocator('#prototype');
@@ -46,10 +47,13 @@ test('a prototype runs beside the page, can be frozen, and ends alone when it ru
   });
   expect(frozen).toMatch(/^<!doctype html>.*<input value="runs">/s);
 
+  expect(await page.evaluate(() => document.title)).not.toBe('mine');
   const pressed = frame.locator('button').dispatchEvent('click', undefined, { timeout: 1000 });
   await pressed.catch(() => {}); // nobody answers any more
-  await eventually(() => events.jsonValue()).toEqual([{ runId, kind: 'frame-terminated', reason: 'cpu' }]);
-  expect(await page.evaluate(() => document.title)).not.toBe('mine');
+  // The test's own browser tools take the end of a frame for that of the page. So the log has to tell.
+  await eventually(() => app.output).toContain(
+    JSON.stringify({ runId, kind: 'frame-terminated', reason: 'cpu' }),
+  );
 });
 
 async function showFrame(page: Page, answer: { success: boolean; data?: string; error?: string }) {
