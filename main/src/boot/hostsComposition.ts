@@ -20,12 +20,6 @@ import { appVersion } from '../utils/buildInfo';
 import { getHalvoranDirectory } from '../utils/halvoranDirectory';
 import type { BootHooks } from './bootStep';
 
-declare module '../ipc/services' {
-  interface AppServices {
-    hostTerminals: HostTerminalManager;
-  }
-}
-
 /** The user's other machines. Nothing is contacted or started before somebody asks, or the first check is due. */
 export function composeHosts(services: AppServices): BootHooks {
   const { databaseService, configManager, logger, rpcContext, getMainWindow } = services;
@@ -68,7 +62,7 @@ export function composeHosts(services: AppServices): BootHooks {
     if (!hosts.status().running || isRemoteHostsKilled()) terminals.destroyAll();
   };
 
-  services.hostTerminals = terminals;
+  services.listHostShells = () => terminals.listOwnedShells();
   rpcContext.hosts = hosts;
   configManager.on('config-updated', onSettings);
   return {

@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react';
+import { hosts } from './hosts/hosts';
 import { running } from './running/running';
 
 /** One subject of the screen "Machines". */
@@ -11,4 +12,4 @@ export interface MachinesSection {
 }
 
 /** From top to bottom. */
-export const sections: readonly MachinesSection[] = [running];
+export const sections: readonly MachinesSection[] = [hosts, running];

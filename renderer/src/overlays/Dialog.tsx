@@ -2,6 +2,7 @@ import { Dialog as Primitive } from 'radix-ui';
 import { type ReactNode, useContext, useRef } from 'react';
 import type { Action } from '../actions/action';
 import { KEY_LAYERS, KeyLayerContext, useActions } from '../actions/keyboard';
+import { focusOf } from '../actions/keyReach';
 import { classes } from '../components/classes';
 import { isFocusFree } from '../components/focus';
 
@@ -46,7 +47,9 @@ export function Dialog(props: DialogProps) {
             onInteractOutside={(event) =>
               (staysOpen || liesAbove(event.detail.originalEvent.target)) && event.preventDefault()
             }
-            onEscapeKeyDown={(event) => liesAbove(event.target) && event.preventDefault()}
+            onEscapeKeyDown={(event) =>
+              (liesAbove(event.target) || focusOf(event.target) === 'terminal') && event.preventDefault()
+            }
           >
             <Primitive.Title className="unseen">{label}</Primitive.Title>
             <KeyLayerContext value={layer}>

@@ -1,0 +1,25 @@
+/** What the second command on another machine costs against the first, which has to connect. */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { SshTransport } from '../main/src/services/hosts';
+import { loadShellPath } from '../main/src/utils/shellPath';
+import { startSshServer } from '../test/stand-ins/startSshServer';
+import { report, timeAsync } from './tools/measure';
+
+const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
+const { env, switchOff } = await startSshServer(folder);
+Object.assign(process.env, env);
+await loadShellPath(); // the program has long asked for it
+const transport = new SshTransport(folder, console);
+const ask = async () => {
+  const { code, stderr } = await transport.exec('box', ['true'], { timeoutMs: 10_000 });
+  if (code !== 0) throw new Error(stderr);
+};
+try {
+  const first = await timeAsync(ask);
+  report('the second command on a machine, against the first', await timeAsync(ask), first, 0.33);
+} finally {
+  await switchOff();
+  rmSync(folder, { recursive: true, force: true });
+}
