@@ -90,7 +90,9 @@ export async function createAgentManagers(services: AppServices): Promise<BootHo
   facade.on('pty-output', (event) => {
     for (const address of terminalAddresses(event)) pushToPage(`halvoran:pty:${address}`, event.data);
   });
-  followTerminalTurns(facade, sessionManager);
+  followTerminalTurns(facade, sessionManager, (sessionId) => {
+    DynamicWorkflowTracker.tryGetInstance()?.dismissTerminalForSession(sessionId);
+  });
   services.dispatchFacade = facade;
   services.killLiveSession = (chatRunId) => facade.killSession(chatRunId);
   services.endLiveSession = (chatRunId) => facade.endSession(chatRunId);

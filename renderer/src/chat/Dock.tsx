@@ -17,6 +17,7 @@ import { ChatChoices } from './ChatChoices';
 import { CutOff } from './CutOff';
 import { FileNames } from './FileNames';
 import { Interview } from './Interview';
+import { OwnWorkflows } from './OwnWorkflows';
 import { contextUsage, isAtWork } from './panelState';
 import { SignedOut } from './SignedOut';
 import { openChat } from './sending';
@@ -55,6 +56,7 @@ export function Dock({ session, panel, onSend }: DockProps) {
   return (
     <div className="dock" onDragOver={(event) => event.preventDefault()} onDrop={drop}>
       <div>
+        <OwnWorkflows ownerId={session.id} />
         <SignedOut session={session} />
         <CutOff session={session} panel={panel} onSend={onSend} />
         {session.homeIdeaId && <Interview ideaId={session.homeIdeaId} panel={panel} onSend={onSend} />}

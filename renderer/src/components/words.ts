@@ -1,6 +1,12 @@
 /** "1 file", "3 files" */
 export const counted = (count: number, thing: string): string => `${count} ${thing}${count === 1 ? '' : 's'}`;
 
+/** "840", "48.2k", "1.2m" */
+export const inThousands = (count: number): string =>
+  new Intl.NumberFormat('en', { notation: 'compact', maximumSignificantDigits: 3 })
+    .format(count)
+    .toLowerCase();
+
 export const capitalised = (words: string): string => words.charAt(0).toUpperCase() + words.slice(1);
 
 /** What a text in Markdown says, for where there is one line for it. */

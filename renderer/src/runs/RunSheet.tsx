@@ -7,6 +7,7 @@ import { ActionButton } from '../actions/ActionButton';
 import { useActions } from '../actions/keyboard';
 import { AskFoot } from '../asks/AskFoot';
 import { useAsks } from '../asks/useAsks';
+import { OwnWorkflows } from '../chat/OwnWorkflows';
 import { Button } from '../components/basics/Button';
 import { Placeholder } from '../components/states/Placeholder';
 import { Strip } from '../components/states/Strip';
@@ -96,6 +97,7 @@ function OpenRun({ run, state, definition, session }: OpenRunProps) {
         </Strip>
       )}
       {lastWord && <LastWord on={lastWord} run={run} onClose={() => ask(undefined)} />}
+      <OwnWorkflows ownerId={run.id} />
       <div className="split with-steps">
         <StepList
           definition={definition}

@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import type { Session } from '../../../shared/types/session';
 import { Counts } from '../components/basics/Counts';
 import { Line } from '../components/basics/Line';
-import { counted } from '../components/words';
+import { counted, inThousands } from '../components/words';
 import { mainProcess } from '../data/mainProcess';
 import { useChanges } from '../review/diff/changeQueries';
 import { totalOf } from '../review/diff/changes';
@@ -78,8 +78,3 @@ function Cost({ session }: { session: Session }) {
     </section>
   );
 }
-
-const inThousands = (count: number): string =>
-  new Intl.NumberFormat('en', { notation: 'compact', maximumSignificantDigits: 3 })
-    .format(count)
-    .toLowerCase();

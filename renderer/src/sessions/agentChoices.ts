@@ -85,6 +85,20 @@ export function effortChoices(provider: AgentProvider): readonly MenuChoice<Effo
   return levels.length > 0 ? [{ id: AUTO, label: 'Usual' }, ...levels] : [];
 }
 
+/** Claude's own way to work harder than hard. It can only be chosen for a new session. */
+export const ULTRACODE = 'ultracode';
+
+const ULTRACODE_CHOICE = {
+  id: ULTRACODE,
+  label: 'Ultracode',
+  about: 'Claude works in its terminal and splits the work among agents of its own. That costs more.',
+} as const;
+
+export type StartEffort = EffortLevel | typeof AUTO | typeof ULTRACODE;
+
+export const startEffortChoices = (provider: AgentProvider): readonly MenuChoice<StartEffort>[] =>
+  provider === 'claude' ? [...effortChoices(provider), ULTRACODE_CHOICE] : effortChoices(provider);
+
 /** The models of an agent, with what it takes when nobody chooses. */
 export function useModelChoices(provider: AgentProvider): readonly MenuChoice<string>[] {
   const { data: models } = useQuery({

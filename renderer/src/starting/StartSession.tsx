@@ -15,7 +15,7 @@ import { START_DRAFT } from '../frame/startDraft';
 import { addProjectAction } from '../projects/ProjectMenu';
 import { useCurrentProject } from '../projects/projects';
 import { openRunStart } from '../runs/starting/runRequest';
-import { ASKS_ABOUT_CHOICES, effortChoices } from '../sessions/agentChoices';
+import { ASKS_ABOUT_CHOICES, startEffortChoices } from '../sessions/agentChoices';
 import { useModels } from '../settings/modelChoices';
 import { Refusal } from '../settings/Refusal';
 import { startSession } from './startSession';
@@ -38,7 +38,7 @@ export function StartSession() {
   const [choices, choose, forgetChoices] = useStartChoices();
   const [refusal, setRefusal] = useState<unknown>();
   const provider = providerForRuntime(choices.runtime);
-  const efforts = runtimeSupportsEffort(choices.runtime) ? effortChoices(provider) : [];
+  const efforts = runtimeSupportsEffort(choices.runtime) ? startEffortChoices(provider) : [];
 
   const agents = useAgentChoices();
   const agent = agents.find(({ id }) => id === choices.runtime);

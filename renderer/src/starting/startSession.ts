@@ -1,4 +1,3 @@
-import type { EffortLevel } from '../../../shared/agents/effort';
 import { type AgentRuntime, providerForRuntime, RUNTIME_CAPABILITIES } from '../../../shared/agents/runtimes';
 import type { PermissionMode } from '../../../shared/types/permissionMode';
 import type { QuickSession } from '../../../shared/types/quickSession';
@@ -7,7 +6,7 @@ import { firstChat, sendToChat } from '../chat/sending';
 import { capitalised } from '../components/words';
 import { requests } from '../data/requests';
 import { attempt } from '../overlays/toastMessages';
-import { AUTO } from '../sessions/agentChoices';
+import { AUTO, type StartEffort, ULTRACODE } from '../sessions/agentChoices';
 import { renameSession } from '../sessions/sessionChanges';
 import { branchNameOf, titleOf } from './sessionName';
 
@@ -16,7 +15,7 @@ export interface SessionStart {
   projectId: number;
   runtime: AgentRuntime;
   model: string;
-  effort: EffortLevel | typeof AUTO;
+  effort: StartEffort;
   permissionMode: PermissionMode;
   place: Workplace;
 }
@@ -34,7 +33,9 @@ export async function startSession(start: SessionStart, prompt: string): Promise
   try {
     await renameSession({ id: sessionId }, title);
     const panelId = session.claudePanelId ?? (await firstChat(sessionId));
-    if (start.effort !== AUTO) await requests.claudePanels.setEffort(panelId, start.effort);
+    if (start.effort !== AUTO && start.effort !== ULTRACODE) {
+      await requests.claudePanels.setEffort(panelId, start.effort);
+    }
     await sendToChat(panelId, prompt);
   } catch (error) {
     await attempt(() => requests.sessions.delete(sessionId)); // or every try would leave one behind
@@ -56,9 +57,10 @@ async function createSession(start: SessionStart, title: string): Promise<QuickS
     substrate: RUNTIME_CAPABILITIES[runtime].isTerminal ? 'interactive' : 'sdk',
     agentModel: model === AUTO ? undefined : model,
     agentPermissionMode: permissionMode,
+    ...(effort === ULTRACODE && { effort }),
     claudeConfig: {
       ...(model !== AUTO && { model }),
-      ...(effort !== AUTO && { reasoningEffort: effort }),
+      ...(effort !== AUTO && effort !== ULTRACODE && { reasoningEffort: effort }),
     },
   });
 }

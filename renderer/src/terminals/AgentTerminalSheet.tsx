@@ -3,6 +3,7 @@ import { type ReactNode, useMemo } from 'react';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
+import { OwnWorkflows } from '../chat/OwnWorkflows';
 import { Button } from '../components/basics/Button';
 import { Quiet } from '../components/states/Quiet';
 import { requests } from '../data/requests';
@@ -38,6 +39,7 @@ export function AgentTerminalSheet({ session, panel, head }: AgentTerminalProps)
   const isClosed = session.agentProvider === 'claude' && terminal?.replRunning === false;
   return (
     <Sheet head={head}>
+      <OwnWorkflows ownerId={session.id} />
       {isClosed ? (
         <Quiet
           title={`${name}'s terminal is closed`}

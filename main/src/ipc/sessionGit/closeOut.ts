@@ -5,6 +5,7 @@ import type { SprintLane } from '../../../../shared/types/sprintBatch';
 import type { DatabaseService } from '../../database';
 import { findEntityById } from '../../orchestrator/backlog/entityTable';
 import { findStage, stageAt, stageToReturnTo } from '../../orchestrator/backlog/stages';
+import { DynamicWorkflowTracker } from '../../orchestrator/dynamicWorkflows';
 import {
   selectSessionBatchIds,
   selectSessionsOfCompletedSprints,
@@ -50,6 +51,7 @@ export async function closeOutSessionAfterLanding(
     }
     SprintLaneStore.getInstance().markBatchTerminal(batchId, 'completed');
   }
+  await DynamicWorkflowTracker.tryGetInstance()?.resolveReviewItemsForSession(sessionId, ORCHESTRATOR_ACTOR);
   return { stampedRuns, tasksMovedToDone };
 }
 

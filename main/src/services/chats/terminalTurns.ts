@@ -1,18 +1,18 @@
+import type { CliTurnEvent } from '../panels/cli/AbstractCliManager';
 import type { SessionManager } from '../sessionManager';
 import type { SubstrateDispatchFacade } from '../substrateDispatchFacade';
 
-interface TerminalTurn {
-  sessionId: string;
-  runId: string;
-}
+type TerminalTurn = Pick<CliTurnEvent, 'sessionId' | 'runId'>;
 
 /**
  * Lets a session be busy and rest with the turns of the agent in its terminal, which lives on between them and may
- * be typed into at any time. A turn's end may be told twice.
+ * be typed into at any time. A turn's end may be told twice. `forgetFinished` puts away what the agent has shown of
+ * workflows of its own, once the person goes on to something else.
  */
 export function followTerminalTurns(
   facade: Pick<SubstrateDispatchFacade, 'on'>,
   sessionManager: Pick<SessionManager, 'getDbSession' | 'updateSession' | 'restSession'>,
+  forgetFinished: (sessionId: string) => void = () => {},
 ): void {
   const statusOf = ({ sessionId, runId }: TerminalTurn) => {
     const session = sessionManager.getDbSession(sessionId);
@@ -21,6 +21,7 @@ export function followTerminalTurns(
   };
   facade.on('turn-start', (turn) => {
     const status = statusOf(turn);
+    if (status && turn.isAsked) forgetFinished(turn.sessionId);
     if (status && status !== 'running') sessionManager.updateSession(turn.sessionId, { status: 'running' });
   });
   facade.on('turn-end', (turn) => {

@@ -5,6 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { type EventRouter, type PersistedEvent, TypedEventNarrowing } from '../../../../shared/streamParser';
 import type { QuestionAnswer, QuestionPayload } from '../../../../shared/types/questions';
 import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
+import { DynamicWorkflowTracker } from '../../orchestrator/dynamicWorkflows';
 import { type CreateReviewItem, ReviewItemRouter } from '../../orchestrator/reviewItemRouter';
 import { selectRun } from '../../orchestrator/workflowStore';
 import { errorMessage } from '../../utils/errorMessage';
@@ -75,6 +76,12 @@ export class DemoScriptContext {
     this.emitAssistant({ type: 'tool_use', id, name, input });
     this.emitToolResult(id, result);
     return id;
+  }
+
+  /** Shows how Claude splits work among agents of its own. */
+  startOwnWorkflow(): void {
+    const { runId, sessionId } = this.inputs;
+    DynamicWorkflowTracker.tryGetInstance()?.injectDemoWorkflow({ runId, sessionId });
   }
 
   /** The run waits until a person has answered. */

@@ -42,6 +42,10 @@ export async function playChatTurn(context: DemoScriptContext): Promise<void> {
     context.commit(commitMessage);
     context.tool('Bash', { command: `git commit -am '${commitMessage}'` }, '1 file changed');
   }
+  if (change === SAMPLE_CHANGES[0]) {
+    context.tool('Workflow', { name: 'review-changes' }, 'It runs in the background.');
+    context.startOwnWorkflow();
+  }
   await context.sleep(400);
   context.say(`Done: ${result} Review the change in the **Diff** tab and land it.`);
 }

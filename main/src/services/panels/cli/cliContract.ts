@@ -155,6 +155,8 @@ export interface BackgroundWorkEvent extends CliPanelEvent {
 
 export interface CliTurnEvent extends CliPanelEvent {
   runId: string;
+  /** Of a turn that begins: somebody has said something, and the agent does not go on by itself. */
+  isAsked?: boolean;
 }
 
 export interface PtyOutputEvent extends CliTurnEvent {

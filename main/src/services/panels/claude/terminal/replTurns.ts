@@ -30,7 +30,7 @@ export class ReplTurns {
   /** A line that is sent during a turn waits in the terminal, and its turn begins unannounced. */
   submitPrompt(run: InteractiveRun): void {
     if (!this.inFlightPanelIds.has(run.panelId)) run.announcedPrompts += 1;
-    this.begin(run);
+    this.begin(run, true);
   }
 
   /** Enter begins a turn, but it may also open "/help", choose from a list or send nothing at all. */
@@ -53,13 +53,13 @@ export class ReplTurns {
     else this.begin(run);
   }
 
-  private begin({ panelId, sessionId, runId, isLeaving }: InteractiveRun): void {
+  private begin({ panelId, sessionId, runId, isLeaving }: InteractiveRun, isAsked = false): void {
     if (isLeaving || this.inFlightPanelIds.has(panelId)) return;
     this.inFlightPanelIds.add(panelId);
     // While it stands still, nobody can be asked about anything in its name.
     reviveQuickRunToRunning(this.deps.db, runId);
     this.deps.expectConversation(panelId);
-    this.deps.tell('turn-start', { panelId, sessionId, runId });
+    this.deps.tell('turn-start', { panelId, sessionId, runId, isAsked });
   }
 
   /** May be told twice of the same turn. */
