@@ -10,14 +10,17 @@ export function providerSupportsCategorySync(provider: TrackerProvider): boolean
 /** Types of beads that we have no word of our own for. */
 const BEADS_FEATURES = { task: 'feature', epic: 'feature' } as const;
 
-/** A category goes out as the type with the same name. One without such a type is not sent. */
+/**
+ * A category goes out as the type with the same name, and not at all where the workspace has none. Null for `tokens`
+ * means that nobody has asked the workspace.
+ */
 export function seedDefaultCategoryMapping(
   provider: TrackerProvider,
   tokens: readonly string[] | null,
 ): CategoryMapping {
   if (!providerSupportsCategorySync(provider)) return { toProvider: {}, toLocal: {} };
   const types = BACKLOG_CATEGORIES.flatMap((category) => {
-    const token = tokenNamed(tokens ?? [], category);
+    const token = tokenNamed(tokens ?? BACKLOG_CATEGORIES, category);
     return token === null ? [] : [[category, token] as const];
   });
   return {

@@ -1,11 +1,16 @@
 /** Whether a text, a priority or a category has changed: one answer for all that ask, in both directions. */
 import type { BacklogCategory, BacklogPriority } from '../../../../shared/types/backlog';
-import type { CategoryMapping, PriorityMapping } from '../../../../shared/types/trackerSync';
+import type {
+  CategoryMapping,
+  PriorityMapping,
+  TrackerFieldOptions,
+} from '../../../../shared/types/trackerSync';
 import type { ContentField } from './adapterTypes';
-import { localCategoryForToken } from './categoryMapping';
+import { localCategoryForToken, resolveEffectiveCategoryMapping } from './categoryMapping';
 import { isJoined, providerTokensEqual } from './fieldMapping';
 import { normalizeDescription, splitBody } from './issueTexts';
-import { localPriorityForToken } from './priorityMapping';
+import { localPriorityForToken, resolveEffectivePriorityMapping } from './priorityMapping';
+import type { ConnectionRow } from './store';
 
 export const CONTENT_FIELDS: readonly ContentField[] = ['title', 'description', 'priority', 'category'];
 
@@ -28,6 +33,19 @@ export interface RemoteContent {
 export interface FieldMappings {
   priority: PriorityMapping;
   category: CategoryMapping;
+}
+
+/** Without `options`, the words are those that every workspace begins with: enough to compare, not to send. */
+export function fieldMappingsOf(
+  connection: Pick<ConnectionRow, 'provider' | 'priority_mapping_json' | 'category_mapping_json'>,
+  options: TrackerFieldOptions | null,
+): FieldMappings {
+  const { provider, priority_mapping_json, category_mapping_json } = connection;
+  const { priorities = null, categories = null } = options ?? {};
+  return {
+    priority: resolveEffectivePriorityMapping(provider, priorities, priority_mapping_json),
+    category: resolveEffectiveCategoryMapping(provider, categories, category_mapping_json),
+  };
 }
 
 export function isSameRemotely(field: ContentField, one: RemoteContent, other: RemoteContent): boolean {
