@@ -1,11 +1,11 @@
-/** What the second command on another machine costs against the first, which has to connect. */
+/** What a command on another machine costs against the first one, which has to connect. */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { SshTransport } from '../main/src/services/hosts';
 import { loadShellPath } from '../main/src/utils/shellPath';
 import { startSshServer } from '../test/stand-ins/startSshServer';
-import { report, timeAsync } from './tools/measure';
+import { median, report, timeAsync } from './tools/measure';
 
 const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
 const { env, switchOff } = await startSshServer(folder);
@@ -18,7 +18,9 @@ const ask = async () => {
 };
 try {
   const first = await timeAsync(ask);
-  report('the second command on a machine, against the first', await timeAsync(ask), first, 0.33);
+  const later: number[] = [];
+  for (let count = 0; count < 9; count += 1) later.push(await timeAsync(ask));
+  report('a later command on a machine, against the first', median(later), first, 0.33);
 } finally {
   await switchOff();
   rmSync(folder, { recursive: true, force: true });

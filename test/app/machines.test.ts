@@ -32,7 +32,6 @@ test('another machine is checked, opened in a terminal, and remembered when it i
   const row = page.getByRole('row', { name: /^box/ });
   await row.getByRole('img', { name: 'git: fine' }).waitFor();
   await row.getByText('Checked:').waitFor();
-  await page.screenshot({ path: '/tmp/h3p/table.png' });
   expect(await axeFaults(page)).toEqual([]);
 
   await row.getByRole('button', { name: 'Open a terminal' }).click();
@@ -43,7 +42,6 @@ test('another machine is checked, opened in a terminal, and remembered when it i
   await terminal.getByText(/^\d+x\d+/).waitFor();
   await page.keyboard.press('Escape'); // belongs to the program there
   await terminal.getByText('^[').waitFor();
-  await page.screenshot({ path: '/tmp/h3p/terminal.png' });
   await page.reload();
   await eventually(countTerminals).toBe(0);
 
@@ -52,5 +50,4 @@ test('another machine is checked, opened in a terminal, and remembered when it i
   await page.getByRole('button', { name: 'Check again' }).click();
   await row.getByText('Not reachable. ').waitFor();
   await row.getByRole('img', { name: 'git: fine' }).waitFor();
-  await page.screenshot({ path: '/tmp/h3p/off.png' });
 });

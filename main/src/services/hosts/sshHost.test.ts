@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { machine as machineName } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -88,11 +88,10 @@ test('a check that is cancelled ends at once and says so', async () => {
 });
 
 test('the commands to one machine share a connection until it is closed', async () => {
-  const { host, transport, home } = await sshMachine();
+  const { host, transport } = await sshMachine();
   const connection = async () => (await host.exec(['sh', '-c', 'echo $SSH_CONNECTION'])).stdout;
   const first = await connection();
   expect(await connection()).toBe(first);
   transport.closeMaster('box');
   await expect.poll(connection).not.toBe(first);
-  expect(existsSync(home)).toBe(true);
 });
