@@ -8,6 +8,10 @@ import type {
   HostTerminalExitEvent,
   PreflightProgressEvent,
 } from '../../../../shared/types/hosts';
+import type {
+  PersistentAgentsChange,
+  PersistentAgentThreadEvent,
+} from '../../../../shared/types/persistentAgents';
 
 /** "changed" with {runId, status}, once for every committed status write. */
 export const runStatusEvents = processWideEmitter();
@@ -39,6 +43,22 @@ export function emitPreflightProgress(event: PreflightProgressEvent): void {
 
 export function emitHostTerminalExit(event: HostTerminalExitEvent): void {
   emitGuarded(hostEvents, 'terminalExit', event);
+}
+
+/** `PERSISTENT_AGENTS_CHANNEL`, and one channel for the thread of each agent. */
+export const persistentAgentEvents = processWideEmitter();
+export const PERSISTENT_AGENTS_CHANNEL = 'changed';
+
+export function persistentAgentThreadChannel(agentId: string): string {
+  return `thread-${agentId}`;
+}
+
+export function emitPersistentAgentsChanged(change: PersistentAgentsChange): void {
+  emitGuarded(persistentAgentEvents, PERSISTENT_AGENTS_CHANNEL, change);
+}
+
+export function emitPersistentAgentThreadEvent(event: PersistentAgentThreadEvent): void {
+  emitGuarded(persistentAgentEvents, persistentAgentThreadChannel(event.agentId), event);
 }
 
 export function feedbackProjectChannel(projectId: number): string {
