@@ -93,11 +93,13 @@ test('a person talks with an agent in a new session, during its turns too, and g
   await app.quit();
 
   const next = await start();
-  await eventually(() => field(next.page).inputValue()).toBe('Do not forget the pot');
+  await next.page.getByText('sent after your next message').waitFor(); // the turn was cut off
   const later = await chatPage(next);
   await later.say(panelId, 'Harvest it');
-  await eventually(later.answers).toEqual(['Enough for a pot.']);
-  expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toMatch(/Plant tea.*It grows.*Harvest it/);
+  await eventually(later.answers).toEqual(['Enough for a pot.', 'Enough for a pot.']);
+  const last = JSON.stringify(model.requests.at(-1)?.body.messages);
+  expect(last).toMatch(/Plant tea.*It grows.*Harvest it.*Do not forget the pot/);
+  expect(await next.page.locator('.queued').count()).toBe(0);
 });
 
 test('an agent in a terminal takes a message before it is there, and comes back after it was stopped', async () => {

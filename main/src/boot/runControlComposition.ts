@@ -140,6 +140,7 @@ function createRunControl(services: AppServices, stopping: ReturnType<typeof sto
     resume: async (runId) => resumeRunHandler(runId, telling()),
     reopen: async (runId, text) => reopenRunHandler(runId, text, telling()),
     rewind,
+    listQueued: (runId) => services.runExecutor?.listQueuedInput(runId) ?? [],
     takeBack: (runId, text) => services.runExecutor?.dequeueInput(runId, text) ?? false,
     interruptAndSend: async (runId, text) =>
       interruptAndSendHandler(runId, text, {

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { spawn } from 'node-pty';
+import { wakeWaitingMessages } from '../database/repositories/waitingMessages';
 import type { AppServices } from '../ipc/services';
 import { pushToPage } from '../pushToPage';
 import { ArchiveProgressManager } from '../services/archiveProgressManager';
@@ -61,6 +62,7 @@ export function restoreSessions(services: AppServices): BootHooks {
   const taskQueue = new TaskQueue({ sessionManager, worktreeManager, panelManager, logger });
 
   const db = databaseService.getDb();
+  wakeWaitingMessages(db);
   const runShellManager = new RunShellManager(
     (runId) => findRunWorktree(db, runId),
     (terminalId, chunk) => pushToPage(`halvoran:shell:${terminalId}`, chunk),

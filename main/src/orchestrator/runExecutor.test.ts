@@ -249,3 +249,19 @@ test('what is said during a turn of the real agent is its next turn', async () =
   expect(stored.filter((type) => type === 'result')).toHaveLength(2);
   expect(published.filter((type) => type === 'result')).toHaveLength(2);
 });
+
+test('what people have said to a run and about its steps outlives the program', () => {
+  const { db, executor, logger, runId } = driving({ execution_model: 'programmatic' });
+  executor.queueInput(runId, 'And the door');
+  executor.setStepGuidance(runId, 'build', 'use the old API');
+  executor.addUserSkip(runId, 'build');
+  executor.addUserSkip(runId, 'tidy');
+  executor.removeUserSkip(runId, 'tidy');
+
+  const registry = new WorkflowRegistry(db, logger);
+  const next = new RunExecutor({ db, logger, registry, spawner: new Lanes() });
+  expect(next.listQueuedInput(runId)).toEqual(['And the door']);
+  const { stepGuidance, userSkippedStepIds } = next.getOrCreateRunDirectives(runId);
+  expect([...stepGuidance]).toEqual([['build', 'use the old API']]);
+  expect([...userSkippedStepIds]).toEqual(['build']);
+});

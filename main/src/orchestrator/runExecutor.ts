@@ -75,11 +75,12 @@ const AT_REST: readonly RunStatus[] = ['canceled', 'completed', 'failed', 'pause
  */
 export class RunExecutor {
   private readonly executions = new Map<string, Execution>();
-  private readonly next = new NextTurns();
+  private readonly next: NextTurns;
   private readonly steering: RunSteering;
   private isPaused = false;
 
   constructor(private readonly deps: RunExecutorDeps) {
+    this.next = new NextTurns(deps.db);
     this.steering = new RunSteering(deps);
   }
 
@@ -91,6 +92,7 @@ export class RunExecutor {
     if (!run || !workflow || AT_REST.includes(run.status) || this.isPaused) {
       logger.info('[RunExecutor] the run is left alone', { runId, status: run?.status ?? 'gone' });
       this.next.forget(runId);
+      this.next.endDelivery(runId, false);
       return;
     }
     const execution: Execution = { isStopped: false, undo: [] };
@@ -149,6 +151,10 @@ export class RunExecutor {
     return this.next.takeBack(runId, text);
   }
 
+  listQueuedInput(runId: string): string[] {
+    return this.next.listKept(runId);
+  }
+
   /** True when there was something to say: the run then goes on at once. */
   drainQueuedInputAtRest(runId: string): boolean {
     const { queuedInputDeliverer } = this.deps;
@@ -194,15 +200,15 @@ export class RunExecutor {
   // Steering a walk
 
   addUserSkip(runId: string, stepId: string): void {
-    this.steering.of(runId).userSkippedStepIds.add(stepId);
+    this.steering.skip(runId, stepId, true);
   }
 
   removeUserSkip(runId: string, stepId: string): void {
-    this.steering.of(runId).userSkippedStepIds.delete(stepId);
+    this.steering.skip(runId, stepId, false);
   }
 
   setStepGuidance(runId: string, stepId: string, text: string): void {
-    this.steering.of(runId).stepGuidance.set(stepId, text);
+    this.steering.guide(runId, stepId, text);
   }
 
   peekRunDirectives(runId: string): RunDirectives | undefined {
@@ -236,7 +242,7 @@ export class RunExecutor {
   disposeMonitorResources(runId: string): void {
     MonitorRegistry.getInstance().unregister(runId);
     this.steering.dispose(runId);
-    this.next.takeAll(runId);
+    this.next.dropKept(runId);
   }
 
   // One execution
@@ -255,7 +261,7 @@ export class RunExecutor {
     if (run.substrate === 'interactive') this.followTerminal(run.id, execution);
     const conversation = db && new AgentInvocationStore(db).getLatestTopLevelResumeTarget(run.id);
     const resumeSessionId = conversation?.externalSessionId ?? run.claude_session_id ?? undefined;
-    await spawner.spawnCliProcess({
+    const turn = spawner.spawnCliProcess({
       panelId: run.id,
       sessionId: run.id,
       runId: run.id,
@@ -267,6 +273,12 @@ export class RunExecutor {
       model: run.model ?? undefined,
       resumeSessionId: isResumed ? resumeSessionId : undefined,
     } satisfies CliSpawnOptions);
+    try {
+      await turn;
+      this.next.endDelivery(run.id, true);
+    } finally {
+      this.next.endDelivery(run.id, false); // unless the agent had it by then
+    }
   }
 
   private async walk(
@@ -324,7 +336,10 @@ export class RunExecutor {
       publisher,
       logger,
       skipPersistence: true, // each lane stores the events of its own agents
-      onFirstMessage: () => this.write(runId, ({ running }) => running(runId)),
+      onFirstMessage: () => {
+        this.next.endDelivery(runId, true);
+        this.write(runId, ({ running }) => running(runId));
+      },
     });
     execution.undo.push(() => bridge.dispose());
   }

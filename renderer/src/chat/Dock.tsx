@@ -64,6 +64,7 @@ export function Dock({ session, panel, onSend }: DockProps) {
           <QueuedMessage
             key={id}
             text={text}
+            isTurnUnderWay={isAtWork(panel)}
             onSendNow={() => outbox.sendQueuedNow(id)}
             onRemove={() => outbox.removeQueued(id)}
           />

@@ -1,11 +1,9 @@
 import { queryOptions } from '@tanstack/react-query';
-import { useEffect } from 'react';
 import type { QueuedInput } from '../../../shared/types/conversation';
 import { fromPush } from '../data/liveFeed';
 import { queryClient } from '../data/queryClient';
 import { pushes, requests } from '../data/requests';
 import { useLiveQuery } from '../data/useLiveQuery';
-import { keepQueue } from './keptQueues';
 
 export interface Queue {
   messages: readonly QueuedInput[];
@@ -24,9 +22,6 @@ const queueQuery = (panelId: string) =>
 export function useQueue(panelId: string): Queue {
   const query = queueQuery(panelId);
   const { data } = useLiveQuery(query, whenTaken(panelId));
-  useEffect(() => {
-    if (data) keepQueue(panelId, data);
-  }, [panelId, data]);
   const readAgain = async () => void (await queryClient.fetchQuery({ ...query, staleTime: 0 }));
   const remove = async (id: string) => {
     const { dequeued } = await requests.panels.dequeueInput(panelId, id);

@@ -1,5 +1,6 @@
 import { AGENT_PROVIDER_LABELS, providerForRuntime } from '../../../../shared/agents';
 import type { QueuedInput } from '../../../../shared/types/conversation';
+import { type Delivery, WaitingMessages } from '../../database/repositories/waitingMessages';
 import type { AgentLane } from '../../services/panelLanes';
 import { untilAccepted } from '../../services/panels/ai/turnAcceptance';
 import type { AbstractCliManager, CliExitEvent } from '../../services/panels/cli/AbstractCliManager';
@@ -17,7 +18,7 @@ export interface StructuredLane {
   briefing?: string;
 }
 
-/** A lane whose waiting messages are kept here, since its manager keeps none. */
+/** A lane whose waiting messages are delivered here, since its manager knows of none. */
 export function createStructuredChatLane(services: ChatServices, setup: StructuredLane): StructuredChatLane {
   const chats = new StructuredChatLane(services, setup);
   setup.manager?.on('exit', (exit: CliExitEvent) => {
@@ -29,8 +30,7 @@ export function createStructuredChatLane(services: ChatServices, setup: Structur
 export class StructuredChatLane implements ChatLane {
   readonly canQueue = true;
   private readonly label: string;
-  /** A panel without waiting messages has no entry. */
-  private readonly queues = new Map<string, QueuedInput[]>();
+  private readonly waiting: WaitingMessages;
   /** Panels whose agent does not have its message yet. */
   private readonly starting = new Set<string>();
   /** Panels whose agent somebody has stopped: what waits there stays until that person goes on. */
@@ -41,6 +41,7 @@ export class StructuredChatLane implements ChatLane {
     private readonly setup: StructuredLane,
   ) {
     this.label = AGENT_PROVIDER_LABELS[providerForRuntime(setup.lane)];
+    this.waiting = new WaitingMessages(services.databaseService.getDb());
   }
 
   isBusy(panelId: string): boolean {
@@ -74,7 +75,7 @@ export class StructuredChatLane implements ChatLane {
   }
 
   enqueue(panelId: string, id: string, text: string): void {
-    this.queues.set(panelId, [...this.listQueued(panelId), { id, text: text.trim() }]);
+    this.waiting.add(panelId, text, id);
     this.held.delete(panelId);
     this.flushIfIdle(panelId); // the turn may have ended since the caller looked
   }
@@ -85,15 +86,11 @@ export class StructuredChatLane implements ChatLane {
   }
 
   listQueued(panelId: string): QueuedInput[] {
-    return [...(this.queues.get(panelId) ?? [])];
+    return this.waiting.list(panelId);
   }
 
   dequeue(panelId: string, id: string): boolean {
-    const queue = this.listQueued(panelId);
-    const rest = queue.filter((entry) => entry.id !== id);
-    if (rest.length > 0) this.queues.set(panelId, rest);
-    else this.queues.delete(panelId);
-    return rest.length < queue.length;
+    return this.waiting.remove(panelId, id);
   }
 
   finishTurn(exit: CliExitEvent): void {
@@ -110,31 +107,29 @@ export class StructuredChatLane implements ChatLane {
 
   /** Sends what waits, as one message. */
   private flushIfIdle(panelId: string): void {
-    const waiting = this.listQueued(panelId);
-    if (!this.setup.manager || this.mustWait(panelId) || waiting.length === 0) return;
-    this.queues.delete(panelId); // first, so that nothing is sent twice
+    if (!this.setup.manager || this.mustWait(panelId)) return;
+    const delivery = this.waiting.take(panelId);
     // The turn that has just ended still holds the agent's place until its caller has returned.
-    setImmediate(async () => {
-      // Whoever was faster takes the messages along at the end of their turn.
-      if (this.mustWait(panelId)) return this.putBack(panelId, waiting);
-      try {
-        await this.startTurn(panelId, waiting.map(({ text }) => text).join('\n\n'));
-      } catch (error) {
-        const reason = { error: errorMessage(error) };
-        this.services.logger.error(
-          `[IPC] ${this.label} panel-input queue delivery failed for ${panelId}:`,
-          reason,
-        );
-        this.putBack(panelId, waiting);
-      }
-    });
+    if (delivery) setImmediate(() => void this.deliver(panelId, delivery));
+  }
+
+  private async deliver(panelId: string, delivery: Delivery): Promise<void> {
+    // Whoever was faster takes the messages along at the end of their turn.
+    if (this.mustWait(panelId)) return delivery.putBack();
+    try {
+      await this.startTurn(panelId, delivery.text);
+      delivery.confirm();
+    } catch (error) {
+      delivery.putBack();
+      const reason = { error: errorMessage(error) };
+      this.services.logger.error(
+        `[IPC] ${this.label} panel-input queue delivery failed for ${panelId}:`,
+        reason,
+      );
+    }
   }
 
   private mustWait(panelId: string): boolean {
     return this.held.has(panelId) || this.isBusy(panelId);
-  }
-
-  private putBack(panelId: string, entries: QueuedInput[]): void {
-    this.queues.set(panelId, [...entries, ...this.listQueued(panelId)]);
   }
 }

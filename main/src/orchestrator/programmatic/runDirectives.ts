@@ -1,6 +1,7 @@
 /**
  * How people, and the supervisor of a run, steer a walk that is under way. Everybody holds the same object, and the
- * walk reads it at each step, so a change needs no message. It lives as long as the run does; a restart empties it.
+ * walk reads it at each step, so a change needs no message. It lives as long as the run does; after a restart only what
+ * people have said about steps is still there.
  */
 export interface RunDirectives {
   /** Steps to leave out when the walk, or a lane, comes to them. */

@@ -4,6 +4,7 @@ import type { CliOutputEvent } from '../../services/panels/cli/cliContract';
 import { errorMessage } from '../../utils/errorMessage';
 import { createRunDirectives, type RunDirectives } from '../programmatic/runDirectives';
 import { bridgeEvents, type RunEventBridge, type RunStreamPublisher } from './runEventBridge';
+import { forgetStepDirectives, listStepDirectives, saveStepDirective } from './stepDirectives';
 
 type Source = EventEmitter<{ output: [CliOutputEvent] }>;
 
@@ -24,9 +25,38 @@ export class RunSteering {
   }
 
   of(runId: string): RunDirectives {
-    const directives = this.directives.get(runId) ?? createRunDirectives();
+    const directives = this.directives.get(runId) ?? this.restore(runId);
     this.directives.set(runId, directives);
     return directives;
+  }
+
+  /** A run that the last process has led is steered as before. */
+  private restore(runId: string): RunDirectives {
+    const directives = createRunDirectives();
+    const { db } = this.deps;
+    for (const { stepId, guidance, isSkipped } of db ? listStepDirectives(db, runId) : []) {
+      if (guidance) directives.stepGuidance.set(stepId, guidance);
+      if (isSkipped) directives.userSkippedStepIds.add(stepId);
+    }
+    return directives;
+  }
+
+  guide(runId: string, stepId: string, text: string): void {
+    this.of(runId).stepGuidance.set(stepId, text);
+    this.save(runId, stepId);
+  }
+
+  skip(runId: string, stepId: string, isSkipped: boolean): void {
+    const { userSkippedStepIds } = this.of(runId);
+    if (isSkipped) userSkippedStepIds.add(stepId);
+    else userSkippedStepIds.delete(stepId);
+    this.save(runId, stepId);
+  }
+
+  private save(runId: string, stepId: string): void {
+    const { stepGuidance, userSkippedStepIds } = this.of(runId);
+    const directive = { guidance: stepGuidance.get(stepId), isSkipped: userSkippedStepIds.has(stepId) };
+    if (this.deps.db) saveStepDirective(this.deps.db, runId, stepId, directive);
   }
 
   rewindLane(runId: string, itemId: string, stepId: string): void {
@@ -59,5 +89,6 @@ export class RunSteering {
     this.transcripts.get(runId)?.bridge.dispose();
     this.transcripts.delete(runId);
     this.directives.delete(runId);
+    if (this.deps.db) forgetStepDirectives(this.deps.db, runId);
   }
 }

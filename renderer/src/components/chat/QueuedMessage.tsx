@@ -3,17 +3,21 @@ import { Button } from '../basics/Button';
 
 interface QueuedMessageProps {
   text: string;
+  /** False when the turn was cut off, after which the message waits for the person to go on. */
+  isTurnUnderWay?: boolean;
   onSendNow: () => void;
   onRemove: () => void;
 }
 
 /** A message that waits above the composer for the turn to end. */
-export function QueuedMessage({ text, onSendNow, onRemove }: QueuedMessageProps) {
+export function QueuedMessage({ text, isTurnUnderWay = true, onSendNow, onRemove }: QueuedMessageProps) {
   return (
     <div className="queued">
       <CornerDownRight aria-hidden />
       <span className="cut grow">{text}</span>
-      <span className="dim wide-only">sent when this turn ends</span>
+      <span className="dim wide-only">
+        {isTurnUnderWay ? 'sent when this turn ends' : 'sent after your next message'}
+      </span>
       <Button look="bare" isSmall keys="mod+shift+enter" onClick={onSendNow}>
         Send now
       </Button>

@@ -103,7 +103,7 @@ export class ClaudeCodeManager
       installedPluginIds: () => this.getInstalledPluginIds(),
     });
     this.resources = new RunResources(db, collaborators, this.log);
-    this.inputQueue = new PanelInputQueue(this.log);
+    this.inputQueue = new PanelInputQueue(db, this.log);
     this.reader = new AgentMessageReader({
       ...common,
       pipelineOf: (spawnKey) => this.pipelines.get(spawnKey),

@@ -29,6 +29,8 @@ export interface RunControl {
   nudge(runId: string, text: string, options?: NudgeRunOptions): Promise<NudgeResult>;
   /** Says something to a run, whatever it does: during a turn the words wait for its end. */
   say(runId: string, text: string): Promise<{ queued: true } | NudgeResult>;
+  /** What waits for the end of the turn, as it was said. */
+  listQueued(runId: string): string[];
   /** False when nothing of that kind waits any more. */
   takeBack(runId: string, text: string): boolean;
   interruptAndSend(runId: string, text: string): Promise<{ delivered: true } | NoOp>;
@@ -73,6 +75,7 @@ const said = protectedProcedure.input(z.strictObject({ runId: z.string().min(1),
 
 export const controlProcedures = {
   queueInput: said.mutation(({ input }) => requireRunControl().say(input.runId, input.text)),
+  listQueuedInput: ofRun.query(({ input }) => requireRunControl().listQueued(input.runId)),
   dequeueInput: said.mutation(({ input }) => ({
     removed: requireRunControl().takeBack(input.runId, input.text),
   })),
