@@ -118,6 +118,17 @@ export interface OutboundStamps {
   archivedWrittenAt?: string;
 }
 
+/** While the item is being changed to match: the record as it was, in case that is cut off. */
+interface MergeUnderWay {
+  applyingOver?: string;
+}
+
+/** What to return to after a merge that was cut off, or null when there was none. */
+export function interruptedBaseline(baselineJson: string | null): string | null {
+  const { applyingOver } = baselineJson?.includes('applyingOver') ? storedObject(baselineJson) : {};
+  return typeof applyingOver === 'string' ? applyingOver : null;
+}
+
 export function parseBaseline(baselineJson: string | null): TrackerBaseline | null {
   const stored = storedObject(baselineJson);
   const { title, description, stateId, updatedAt, revision } = stored;
@@ -162,7 +173,7 @@ export function snapshotOf(issue: TrackerIssue): TrackerBaseline {
  */
 export function composeBaselineJson(
   existingJson: string | null,
-  changes: Partial<TrackerBaseline & OutboundStamps>,
+  changes: Partial<TrackerBaseline & OutboundStamps & MergeUnderWay>,
 ): string {
   return JSON.stringify({ ...storedObject(existingJson), ...changes });
 }

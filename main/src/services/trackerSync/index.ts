@@ -1,6 +1,11 @@
 /**
  * Keeps a project's backlog and its outside issue trackers equal.
  *
+ *   inboundSync.ts       what has changed there comes in; issueImport.ts for new issues, linkedIssue.ts for known ones
+ *   issueMerge.ts        decides what becomes of a field that either side has changed
+ *   deletionSweep.ts     issues that are gone, or that no listing of changes has told of
+ *   conflictRulings.ts   the user's answers to what conflicts.ts keeps for them
+ *
  *   store/               the tables; baseline.ts reads what links and connections remember
  *   adapterTypes.ts      what a tracker's client does; capabilities.ts, what each tracker can
  *   trackerHttp.ts       requests of the clients that go over the net

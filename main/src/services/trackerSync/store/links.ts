@@ -188,3 +188,17 @@ export function hasActiveLinkedDescendant(
 ): boolean {
   return entityType !== 'task' && linkedDescendant[entityType](db).get({ id: entityId }) !== undefined;
 }
+
+const retired = statement<[connectionId: string], LinkRow>(`
+  SELECT link.* FROM entity_external_links link
+  WHERE link.connection_id = ? AND link.orphaned_at IS NOT NULL AND EXISTS (
+    SELECT 1 FROM tracker_conflicts conflict
+    WHERE conflict.connection_id = link.connection_id AND conflict.state = 'resolved'
+      AND conflict.link_id = link.id AND conflict.resolution = 'auto-archived'
+      AND conflict.resolved_at >= link.orphaned_at
+  )`);
+
+/** Whose item was archived because the issue was gone, by nobody's decision but ours. */
+export function listLinksRetiredByRule(db: DatabaseLike, connectionId: string): LinkRow[] {
+  return retired(db).all(connectionId);
+}

@@ -1,5 +1,6 @@
 import type { BacklogEntityType } from '../../../../../shared/types/backlog';
 import type { DatabaseLike } from '../../../../../shared/types/seams';
+import type { TrackerProvider } from '../../../../../shared/types/trackerSync';
 import { statement } from '../../../database/statement';
 import { toSqliteUtc } from '../sqliteTime';
 
@@ -163,4 +164,23 @@ export function supersedeQueuedWrites(
   reason: string,
 ): void {
   supersede(db).run({ connectionId, externalId, keepId, kinds: JSON.stringify(kinds), reason });
+}
+
+const creates = statement<[projectId: number, provider: string], OutboxRow>(`
+  SELECT outbox.* FROM tracker_outbox outbox
+  JOIN tracker_connections connection ON connection.id = outbox.connection_id
+  WHERE connection.project_id = ? AND connection.provider = ? AND outbox.client_key IS NOT NULL
+  ORDER BY outbox.id`);
+
+/** Everything that the project has ever filed in this tracker, retired connections included. */
+export function listCreateRows(db: DatabaseLike, projectId: number, provider: TrackerProvider): OutboxRow[] {
+  return creates(db).all(projectId, provider);
+}
+
+const unresolvedOfIssue = statement<[connectionId: string, externalId: string]>(`
+  SELECT 1 FROM tracker_outbox
+  WHERE connection_id = ? AND state IN ('pending', 'in_flight', 'ambiguous') AND external_id = ? LIMIT 1`);
+
+export function hasUnresolvedWrite(db: DatabaseLike, connectionId: string, externalId: string): boolean {
+  return unresolvedOfIssue(db).get(connectionId, externalId) !== undefined;
 }
