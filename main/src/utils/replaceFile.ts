@@ -1,4 +1,5 @@
-import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, writeFileSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { mkdir, open, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { OWNER_ONLY_FILE, OWNER_ONLY_FOLDER } from './ownerOnly';
@@ -24,6 +25,21 @@ export function replaceFileSync(path: string, content: string): void {
   writeFileSync(unfinished, content, { mode: OWNER_ONLY_FILE });
   syncFile(unfinished);
   renameSync(unfinished, path);
+}
+
+/**
+ * For a file that several agents read and write at once: each reader finds one of the texts, whole. A link in the
+ * file's place is replaced, and what it leads to stays.
+ */
+export function replaceSharedFile(path: string, content: string): void {
+  const unfinished = `${path}.${process.pid}-${randomUUID()}.tmp`;
+  try {
+    writeFileSync(unfinished, content);
+    renameSync(unfinished, path);
+  } catch (error) {
+    rmSync(unfinished, { force: true });
+    throw error;
+  }
 }
 
 /** Waits until the disk holds the file, however it was written. */

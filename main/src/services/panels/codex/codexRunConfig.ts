@@ -13,6 +13,7 @@ import { resolveAgentModelAlias } from '../agentModelContext';
 import type { CliSpawnOptions } from '../cli/AbstractCliManager';
 import type { ChildIdentity } from '../cli/warmChildren';
 import type { ToolServerAddress } from '../laneSeams';
+import type { CodexAgentRoles } from './codexAgentRoles';
 
 /** People decide about a tool call when they have the time. */
 const TOOL_TIMEOUT_SECONDS = 7 * 24 * 60 * 60;
@@ -36,6 +37,10 @@ export interface CodexSpawn {
   mode: PermissionMode;
   instructions?: string;
   toolServer: ToolServerAddress;
+  /** To whom the agent can hand work. */
+  roles?: CodexAgentRoles;
+  /** By role, the model that it is bound to; null for a role with any model. */
+  roleModels?: Record<string, string | null>;
   /** Whether the user trusts the settings that the repository brings for agents. */
   isTrusted: boolean;
 }
@@ -52,7 +57,7 @@ export function buildCodexAppServerEnvironment({
 
 /** Begins a thread and, with the id of an earlier one, takes it up again. */
 export function buildCodexAppServerThreadConfiguration(spawn: CodexSpawn): Record<string, unknown> {
-  const { identity, options, instructions, isTrusted } = spawn;
+  const { identity, options, instructions, roles, isTrusted } = spawn;
   const { worktreePath } = identity;
   const { sandbox, approvalPolicy } = permissionsOf(spawn);
   return withoutAbsent({
@@ -69,6 +74,7 @@ export function buildCodexAppServerThreadConfiguration(spawn: CodexSpawn): Recor
     serviceTier: options.standardServiceTier ? 'default' : undefined,
     config: withoutAbsent({
       mcp_servers: { [HALVORAN_MCP_SERVER_NAME]: toolServerEntry(spawn) },
+      agents: roles,
       features: featuresOf(options),
       web_search: options.isolation ? 'disabled' : undefined,
       projects: isTrusted ? { [worktreePath]: { trust_level: 'trusted' } } : undefined,

@@ -2,8 +2,10 @@ import type { ModelCatalog } from '../../../../../shared/types/modelCatalog';
 import type { ToolDetection } from '../../../../../shared/types/onboardingDetection';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
 import { withoutAbsent } from '../../../../../shared/utils/withoutAbsent';
+import { resolveRunDeployableAgents } from '../../../orchestrator/agents';
 import { isFolderTrusted } from '../../../orchestrator/permissionRules';
 import { rerollRunUsage } from '../../../orchestrator/runs/usage/runUsageRollup';
+import { errorMessage } from '../../../utils/errorMessage';
 import type { ConfigManager } from '../../configManager';
 import { agentInstructions } from '../agentInstructions';
 import type { ClaudeSessionRegistry } from '../claude/agentSettings';
@@ -14,6 +16,11 @@ import type { ChildIdentity } from '../cli/warmChildren';
 import type { LaneStart } from '../laneArguments';
 import type { ApprovalRouterProvider, CodexSdkManagerLike } from '../laneSeams';
 import { CodexRawNotificationSink } from './appServer/rawNotificationSink';
+import {
+  codexAgentRoleModels,
+  defaultCodexAgentRolesDir,
+  materializeCodexAgentRoles,
+} from './codexAgentRoles';
 import { CodexAppServerEntry, type EntryOptions } from './codexAppServerEntry';
 import {
   type CodexExecutable,
@@ -76,8 +83,24 @@ export class CodexSdkManager
       mode: this.modeOf(runId, options.agentPermissionMode),
       instructions: agentInstructions({ sessions, config }, sessionId, options.systemPromptAppend),
       toolServer: await this.requireToolServer(),
+      ...(options.isolation ? {} : this.registerRoles(runId)),
       isTrusted: !options.isolation && isFolderTrusted(worktreePath),
     };
+  }
+
+  /** None for chats, or where the files cannot be written: the agent then does everything itself. */
+  private registerRoles(runId: string): Pick<CodexSpawn, 'roles' | 'roleModels'> {
+    try {
+      const agents = resolveRunDeployableAgents(this.db, runId, this.log);
+      if (agents.length === 0) return {};
+      const roles = materializeCodexAgentRoles(agents, defaultCodexAgentRolesDir(), this.log);
+      return { roles, roleModels: codexAgentRoleModels(agents, roles) };
+    } catch (error) {
+      this.log.warn(
+        `[CodexSdkManager] native agent-role registration failed for run ${runId}; spawning without roles: ${errorMessage(error)}`,
+      );
+      return {};
+    }
   }
 
   protected async childFor(spawn: CodexSpawn): Promise<CodexAppServerEntry> {
@@ -98,7 +121,7 @@ export class CodexSdkManager
         env: prependCodexPathToEnvironment(env as Record<string, string>, executable.pathDir),
       },
       clientVersion: this.clientVersion,
-      ofRun: options.isolation ? undefined : this.ofRun(identity.runId),
+      ofRun: options.isolation ? undefined : this.ofRun(spawn),
       onBackgroundWork: (isAtWork) => {
         const { panelId, sessionId } = identity;
         this.tell('background-work', { panelId, sessionId, isAtWork });
@@ -110,14 +133,15 @@ export class CodexSdkManager
     return child;
   }
 
-  private ofRun(runId: string): EntryOptions['ofRun'] {
+  private ofRun({ identity, roleModels }: CodexSpawn): EntryOptions['ofRun'] {
     if (!this.approvalRouter) throw new Error('Codex has nobody to ask yet');
     const [approvalRouter, questionRouter] = [this.approvalRouter(), this.requireQuestionRouter()];
     return {
       notifications: new CodexRawNotificationSink(this.db, this.log),
       usage: {
         writer: new CodexUsageRowWriter(this.db, this.log),
-        onLateRows: () => rerollRunUsage(this.db, runId, this.log),
+        roleModels,
+        onLateRows: () => rerollRunUsage(this.db, identity.runId, this.log),
       },
       people: { approvalRouter, questionRouter, logger: this.log },
     };
@@ -186,7 +210,7 @@ export class CodexSdkManager
     return this.probes.testAvailability();
   }
 
-  async getCliExecutablePath(): Promise<string> {
+  override async getCliExecutablePath(): Promise<string> {
     return this.resolveExecutable().executablePath;
   }
 }

@@ -2,8 +2,7 @@
  * What OMP finds in the worktree: the system's own tool server, and the agents of the run that it may call. All of it
  * lies in `.omp/`, beside files that the user may keep there.
  */
-import { randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { HALVORAN_MCP_SERVER_NAME } from '../../../../../shared/agents/agentToolNames';
 import type { LoggerLike } from '../../../../../shared/types/seams';
@@ -11,6 +10,7 @@ import { isRecord } from '../../../../../shared/utils/isRecord';
 import { parsedJson } from '../../../../../shared/utils/parsedJson';
 import type { EffectiveAgent } from '../../../orchestrator/agents';
 import { errorMessage } from '../../../utils/errorMessage';
+import { replaceSharedFile } from '../../../utils/replaceFile';
 import { resolveWithinRoot } from '../../../utils/resolveWithinRoot';
 import { runAsScriptRuntimeGuardEnv } from '../../../utils/scriptRuntime';
 import { askGitWhether } from '../../git/askGit';
@@ -114,7 +114,7 @@ export async function writeOmpAgentFiles({
           return;
         }
         if (present === text) return;
-        writeFileAtomic(file, text);
+        replaceSharedFile(file, text);
         owned.add(name);
         result.written.push(name);
       });
@@ -183,19 +183,7 @@ function ownFolder(worktreeRoot: string, ...parts: string[]): string {
 }
 
 function writeIfChanged(path: string, text: string): void {
-  if (readText(path) !== text) writeFileAtomic(path, text);
-}
-
-/** Several lanes share the folder. A link in the file's place is replaced, and what it leads to stays. */
-function writeFileAtomic(path: string, text: string): void {
-  const unfinished = `${path}.${process.pid}.${randomUUID()}.tmp`;
-  try {
-    writeFileSync(unfinished, text);
-    renameSync(unfinished, path);
-  } catch (error) {
-    rmSync(unfinished, { force: true });
-    throw error;
-  }
+  if (readText(path) !== text) replaceSharedFile(path, text);
 }
 
 function readText(path: string): string | undefined {
