@@ -5,17 +5,14 @@ export class ScriptedTerminal extends AbstractCliManager {
   getCliToolName = () => 'Scribe';
   getAgentProvider = () => 'claude' as const;
   testCliAvailability = async () => ({ available: true });
-  buildCommandArgs = ({ prompt }: { prompt: string }) => ['-c', prompt];
-  getCliExecutablePath = async () => '/bin/sh';
-  initializeCliEnvironment = async () => ({});
-  getCliEnvironment = async () => ({});
-  cleanupCliResources = async () => {};
+  override buildCommandArgs = ({ prompt }: { prompt: string }) => ['-c', prompt];
+  override getCliExecutablePath = async () => '/bin/sh';
   startPanel = async () => {};
   continuePanel = async () => {};
   stopPanel = async () => {};
   restartPanelWithHistory = async () => {};
 
-  parseCliOutput = (data: string, panelId: string, sessionId: string) => {
+  override parseCliOutput = (data: string, panelId: string, sessionId: string) => {
     this.tell('pty-output', {
       panelId,
       sessionId,

@@ -1,46 +1,58 @@
 import { existsSync, mkdirSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { createSpawnMarkerReader } from '../../main/src/utils/processes/spawnMarkerReader';
+import { listProcessGroups } from '../../main/src/utils/processListing';
 import { agentEnvironment, installedCodex, signInToCodex } from '../agents';
-import { gitProject, migratedDatabaseService } from '../builders';
-import { answersToolCall, type ScriptedBlock, scriptedModel } from '../model/scriptedModel';
+import { eventually, gitProject, migratedDatabaseService } from '../builders';
+import { answersToolCall, type Scenario, type ScriptedBlock, scriptedModel } from '../model/scriptedModel';
 import { startApp } from '.';
 
-test('a person talks with Codex, allows what it asks for, and goes on after a restart', async () => {
+/** The program with a project, where Codex lies as the settings tell people to install it. */
+async function withCodex(scenario: Scenario) {
   const { path } = await gitProject();
-  const input = {
-    cmd: 'touch tea.txt',
-    sandbox_permissions: 'require_escalated',
-    justification: 'Tea needs a file.',
-  };
-  const plant: ScriptedBlock[] = [{ type: 'tool', name: 'exec_command', input }];
-  const model = await scriptedModel((request) => {
-    if (JSON.stringify(request.body.input).includes('Water it')) return 'It is wet.';
-    return answersToolCall(request) ? 'It grows.' : plant;
-  });
+  const model = await scriptedModel(scenario);
   const records = migratedDatabaseService();
   const dataDirectory = dirname(records.getDb().name);
   records.createProject('Garden', path);
   records.close();
-  // Where the settings tell people to install it.
   mkdirSync(join(dataDirectory, 'codex'));
   const packages = installedCodex().executablePath.replace(/node_modules.*/, 'node_modules');
   symlinkSync(packages, join(dataDirectory, 'codex/node_modules'));
   signInToCodex(model.url, homedir());
   const start = () => startApp({ dataDirectory, env: agentEnvironment(model.url, homedir()) });
+  return { path, model, start };
+}
 
-  const app = await start();
-  const { page } = app;
+async function startSession(page: Page, agent: string, text: string): Promise<void> {
   const dialog = page.getByRole('dialog');
   await page
     .getByRole('button', { name: /^Start something new/ })
     .first()
     .click();
   await dialog.getByRole('button', { name: /^Agent/ }).click();
-  await page.getByRole('menuitemradio', { name: 'Codex', exact: true }).click();
-  await dialog.getByRole('textbox').fill('Plant tea');
+  await page.getByRole('menuitemradio', { name: agent, exact: true }).click();
+  await dialog.getByRole('textbox').fill(text);
   await page.keyboard.press('Enter');
+}
+
+test('a person talks with Codex, allows what it asks for, and goes on after a restart', async () => {
+  const input = {
+    cmd: 'touch tea.txt',
+    sandbox_permissions: 'require_escalated',
+    justification: 'Tea needs a file.',
+  };
+  const plant: ScriptedBlock[] = [{ type: 'tool', name: 'exec_command', input }];
+  const { path, model, start } = await withCodex((request) => {
+    if (JSON.stringify(request.body.input).includes('Water it')) return 'It is wet.';
+    return answersToolCall(request) ? 'It grows.' : plant;
+  });
+
+  const app = await start();
+  const { page } = app;
+  await startSession(page, 'Codex', 'Plant tea');
   await page.getByText('Tea needs a file.').first().waitFor();
   await page.getByRole('button', { name: /Allow/ }).first().click();
   await page.getByText('It grows.').first().waitFor();
@@ -53,4 +65,38 @@ test('a person talks with Codex, allows what it asks for, and goes on after a re
   await next.page.keyboard.press('Enter');
   await next.page.getByText('It is wet.').first().waitFor();
   expect(JSON.stringify(model.requests.at(-1)?.body.input)).toMatch(/Plant tea.*It grows.*Water it/);
+}, 120_000);
+
+test('Codex on its own screen asks there, takes what is typed and said, and leaves nothing behind', async () => {
+  const { path, start } = await withCodex(({ body }) =>
+    JSON.stringify(body.input).includes('Water it') ? 'It is wet.' : 'It grows.',
+  );
+  const app = await start();
+  const { page } = app;
+  await startSession(page, 'Codex in its terminal', 'Plant tea');
+  const screen = page.locator('.screen:not([hidden]) .xterm');
+  await screen.getByText('Folder access').waitFor();
+  await screen.click();
+  await page.keyboard.press('Enter');
+  await screen.getByText('Plant tea').waitFor();
+  const sessions = async () => {
+    const answer = await app.rpc.halvoran.sessions.getAll.query();
+    return answer.success ? (answer.data ?? []) : [];
+  };
+  const isAtWork = async () => (await sessions()).some(({ status }) => status === 'running');
+  await eventually(isAtWork).toBe(false);
+
+  const [{ id } = { id: '' }] = await sessions();
+  await page.evaluate((sessionId) => window.desktopApi.sessions.sendInput(sessionId, 'Water it'), id);
+  await screen.getByText('It is wet.').waitFor();
+  expect(await isAtWork()).toBe(true);
+  await eventually(isAtWork).toBe(false);
+
+  const ofSession = async () => {
+    const markers = await createSpawnMarkerReader()(await listProcessGroups());
+    return [...markers.values()].filter(({ worktree }) => worktree?.startsWith(path));
+  };
+  expect(await ofSession()).not.toEqual([]);
+  await app.quit();
+  expect(await ofSession()).toEqual([]);
 }, 120_000);

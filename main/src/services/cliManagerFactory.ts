@@ -9,7 +9,7 @@ import type { ClaudeSessionRegistry } from './panels/claude/agentSettings';
 import { ClaudeCodeManager } from './panels/claude/claudeCodeManager';
 import { InteractiveClaudeManager } from './panels/claude/interactiveClaudeManager';
 import type { AbstractCliManager } from './panels/cli/AbstractCliManager';
-import { CodexSdkManager } from './panels/codex';
+import { CodexPtyManager, CodexSdkManager } from './panels/codex';
 import { OmpSdkManager } from './panels/omp';
 import { PiSdkManager } from './panels/pi';
 
@@ -33,6 +33,7 @@ export class CliManagerFactory {
     this.registerClaudeTool();
     this.registerInteractiveClaudeTool();
     this.registerCodexSdkTool();
+    this.registerCodexPtyTool();
     this.registerOmpSdkTool();
     this.registerPiSdkTool();
     this.deps.logger.info('[CliManagerFactory] Registered built-in CLI tools');
@@ -76,6 +77,15 @@ export class CliManagerFactory {
         new CodexSdkManager(sessionManager, logger, configManager, requireDatabase('codex-sdk', options), {
           appVersion: options?.appVersion,
         }),
+    });
+  }
+
+  registerCodexPtyTool(): void {
+    this.registry.registerTool({
+      id: 'codex-pty',
+      name: 'Codex (PTY)',
+      managerFactory: (sessionManager, logger, configManager) =>
+        new CodexPtyManager(sessionManager, logger, configManager),
     });
   }
 

@@ -9,7 +9,6 @@ import type { ConfigManager } from '../configManager';
 import {
   AbstractCliManager,
   type CliAvailability,
-  type CliOutputEvent,
   type CliSessionRegistry,
   type CliSpawnOptions,
 } from '../panels/cli/AbstractCliManager';
@@ -129,22 +128,4 @@ export class DemoCliManager extends AbstractCliManager {
   async testCliAvailability(): Promise<CliAvailability> {
     return { available: true };
   }
-
-  /** There is no process, and so none of what follows. */
-  buildCommandArgs(): string[] {
-    return [];
-  }
-  async getCliExecutablePath(): Promise<string> {
-    throw new Error('The demo agent has no executable.');
-  }
-  parseCliOutput(): CliOutputEvent[] {
-    return [];
-  }
-  async initializeCliEnvironment(): Promise<Record<string, string>> {
-    return {};
-  }
-  async getCliEnvironment(): Promise<Record<string, string>> {
-    return {};
-  }
-  async cleanupCliResources(): Promise<void> {}
 }

@@ -21,7 +21,7 @@ export const LANE_WIRING: Record<AgentLane, LaneEvents> = {
   'claude-interactive': { ...structured, turnEnd: true },
   'codex-sdk': { ...structured, spawned: false },
   // Its terminal yields nothing but text.
-  'codex-pty': { output: false, spawned: false, turnEnd: false, retainBacklogOnFailedExit: true },
+  'codex-pty': { output: false, spawned: false, turnEnd: true, retainBacklogOnFailedExit: true },
   'omp-sdk': structured,
   'omp-pty': { ...structured, turnEnd: true, retainBacklogOnFailedExit: true },
   'pi-sdk': structured,

@@ -52,14 +52,14 @@ export interface OmpSdkManagerLike {
   setQuestionRouterProvider(provider: QuestionRouterProvider): void;
 }
 
-/** The terminals of Codex and OMP. */
+/** The terminals of Codex, OMP and pi. */
 export interface TerminalManagerLike {
   /** Types a whole message into the agent's own composer and sends it. */
   relayUserTurn(panelId: string, text: string): void;
   resizePanel(panelId: string, cols: number, rows: number): void;
 }
 
-/** Claude's terminal, whose questions stand on its own screen. */
+/** A terminal whose agent asks on its own screen. */
 export interface AskingTerminal {
   getAwaitingInputRunIds(): ReadonlySet<string>;
 }

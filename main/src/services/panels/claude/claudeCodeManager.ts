@@ -16,7 +16,6 @@ import type { HistoryItem } from '../ai/AbstractAIPanelManager';
 import {
   AbstractCliManager,
   type CliAvailability,
-  type CliOutputEvent,
   type CliSpawnOptions,
   type CliSpawnOutcome,
   type FastModeStateNotice,
@@ -393,7 +392,7 @@ export class ClaudeCodeManager
     return this.resources.usesWorktree(worktreePath);
   }
 
-  async cleanupCliResources(_panelId: string, sessionId: string): Promise<void> {
+  override async cleanupCliResources(_panelId: string, sessionId: string): Promise<void> {
     await this.removeBundleForSession(sessionId);
   }
 
@@ -608,7 +607,7 @@ export class ClaudeCodeManager
     return { available: true, path: path ?? undefined, version: version ?? undefined };
   }
 
-  async getCliExecutablePath(): Promise<string> {
+  override async getCliExecutablePath(): Promise<string> {
     const path = this.findExecutable();
     if (!path) throw new Error(`Claude Code not available: ${this.missingExecutable()}`);
     return path;
@@ -622,20 +621,6 @@ export class ClaudeCodeManager
     const configured = this.configManager?.getConfig().claudeExecutablePath;
     if (!configured) return 'claude executable not found in PATH';
     return `the configured claude executable ${configured} cannot be run`;
-  }
-
-  /** The SDK starts the agent, speaks to it and reads what it says; there is no command line of ours. */
-  buildCommandArgs(): string[] {
-    return [];
-  }
-  parseCliOutput(): CliOutputEvent[] {
-    return [];
-  }
-  async initializeCliEnvironment(): Promise<Environment> {
-    return {};
-  }
-  async getCliEnvironment(): Promise<Environment> {
-    return {};
   }
 }
 

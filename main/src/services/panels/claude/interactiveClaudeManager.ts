@@ -9,14 +9,9 @@ import { withLock } from '../../../utils/mutex';
 import { findExecutableInPath } from '../../../utils/shellPath';
 import type { Environment } from '../../../utils/spawnMarker';
 import type { ConfigManager } from '../../configManager';
-import {
-  AbstractCliManager,
-  type CliAvailability,
-  type CliOutputEvent,
-  type PtyHandle,
-  probeCliVersion,
-} from '../cli';
+import { AbstractCliManager, type CliAvailability, type PtyHandle, probeCliVersion } from '../cli';
 import { exitCodeOf } from '../cli/ptyProcess';
+import { ReplKeyboard } from '../cli/replKeyboard';
 import type { LaneStart } from '../laneArguments';
 import { AgentSettings, type ClaudeSessionRegistry } from './agentSettings';
 import { type ClaudeCollaborators, noCollaborators } from './claudeCollaborators';
@@ -27,7 +22,6 @@ import {
   openInteractiveRun,
   type TerminalSpawnOptions,
 } from './terminal/interactiveRun';
-import { ReplKeyboard } from './terminal/replKeyboard';
 import { ReplTurns } from './terminal/replTurns';
 import { TerminalComposer } from './terminal/terminalComposer';
 import {
@@ -42,6 +36,8 @@ import { TranscriptTailSource } from './transcript/transcriptTailSource';
 export const EOF_BYTE = '\x04';
 /** After an agent's exit, until its last words have been read. */
 export const SETTLE_MS = 300;
+/** Until a message is typed although the agent, whose user may have forbidden it, has not named its window. */
+const LATEST_TYPING_MS = { start: 10_000, answer: 5 * 60_000 };
 
 const LABEL = '[InteractiveClaudeManager]';
 
@@ -161,7 +157,7 @@ export class InteractiveClaudeManager
     return withLock(`claude-terminal-${panelId}`, work, Infinity);
   }
 
-  async initializeCliEnvironment({ panelId }: TerminalSpawnOptions): Promise<Environment> {
+  override async initializeCliEnvironment({ panelId }: TerminalSpawnOptions): Promise<Environment> {
     const run = this.runOf(panelId);
     await this.composer.writeFiles(run);
     run.hasBundle = true;
@@ -169,11 +165,11 @@ export class InteractiveClaudeManager
     return {};
   }
 
-  buildCommandArgs(options: TerminalSpawnOptions): Promise<string[]> {
+  override buildCommandArgs(options: TerminalSpawnOptions): Promise<string[]> {
     return this.composer.commandArgs(options, this.runOf(options.panelId));
   }
 
-  getCliEnvironment({ panelId }: TerminalSpawnOptions): Promise<Environment> {
+  override getCliEnvironment({ panelId }: TerminalSpawnOptions): Promise<Environment> {
     return this.composer.environment(this.runOf(panelId));
   }
 
@@ -182,6 +178,7 @@ export class InteractiveClaudeManager
     const { runId } = run;
     const keyboard = new ReplKeyboard({
       write: (keys) => this.sendInput(panelId, keys),
+      latestMs: LATEST_TYPING_MS,
       isLive: () => this.processes.get(panelId)?.process === agent,
       onFailure: (error) =>
         this.log.warn(`${LABEL} deferred submit '\\r' failed for panel ${panelId}: ${errorMessage(error)}`),
@@ -345,7 +342,7 @@ export class InteractiveClaudeManager
   }
 
   /** Leaves a terminal alone that has taken the panel in the meantime. */
-  async cleanupCliResources(panelId: string): Promise<void> {
+  override async cleanupCliResources(panelId: string): Promise<void> {
     const run = this.interactiveRuns.get(panelId);
     if (run?.isStopped) await this.teardownRun(run);
     else await run?.settled;
@@ -458,7 +455,7 @@ export class InteractiveClaudeManager
     }
   }
 
-  async getCliExecutablePath(): Promise<string> {
+  override async getCliExecutablePath(): Promise<string> {
     if (this.resolvedExecutablePath) return this.resolvedExecutablePath;
     const { available, path, error = 'unknown error' } = await this.testCliAvailability();
     if (available && path) return path;
@@ -470,10 +467,5 @@ export class InteractiveClaudeManager
       this.missingInterpreterAdvice(error) ??
       'Please install the `claude` CLI or set a custom executable path in Settings.';
     return [`Error: ${error}`, '', `${this.getCliToolName()} is not available.`, '', advice].join('\n');
-  }
-
-  /** The terminal's text is for people alone. */
-  parseCliOutput(): CliOutputEvent[] {
-    return [];
   }
 }

@@ -24,12 +24,11 @@ class ScriptManager extends AbstractCliManager {
   getCliToolName = () => 'Scribe';
   getAgentProvider = () => 'omp' as const;
   testCliAvailability = async () => (this.probes++, this.availability);
-  buildCommandArgs = () => ['-c', this.script];
-  getCliExecutablePath = async () => '/bin/sh';
-  initializeCliEnvironment = async () => ({});
-  getCliEnvironment = async () => ({ SCRIBE: 'yes' });
-  cleanupCliResources = async (panelId: string) => void this.cleaned.push(panelId);
-  parseCliOutput = (data: string, panelId: string, sessionId: string): CliOutputEvent[] => [
+  override buildCommandArgs = () => ['-c', this.script];
+  override getCliExecutablePath = async () => '/bin/sh';
+  override getCliEnvironment = async () => ({ SCRIBE: 'yes' });
+  override cleanupCliResources = async (panelId: string) => void this.cleaned.push(panelId);
+  override parseCliOutput = (data: string, panelId: string, sessionId: string): CliOutputEvent[] => [
     { panelId, sessionId, type: 'stdout', data, timestamp: new Date() },
   ];
   startPanel = async () => {};

@@ -91,13 +91,6 @@ export abstract class AbstractCliManager<
   abstract getCliToolName(): string;
   abstract getAgentProvider(): AgentProvider;
   abstract testCliAvailability(customPath?: string): Promise<CliAvailability>;
-  abstract buildCommandArgs(options: CliSpawnOptions): string[] | Promise<string[]>;
-  abstract getCliExecutablePath(): Promise<string>;
-  abstract parseCliOutput(data: string, panelId: string, sessionId: string): CliOutputEvent[];
-  abstract initializeCliEnvironment(options: CliSpawnOptions): Promise<Environment>;
-  /** May run twice for one process, and touches only what belongs to this panel. */
-  abstract cleanupCliResources(panelId: string, sessionId: string): Promise<void>;
-  abstract getCliEnvironment(options: CliSpawnOptions): Promise<Environment>;
   abstract startPanel(
     panelId: string,
     sessionId: string,
@@ -122,6 +115,27 @@ export abstract class AbstractCliManager<
     conversationHistory: unknown[],
   ): Promise<void>;
 
+  /** What a terminal is opened with. Structured lanes have no command line of this kind. */
+  buildCommandArgs(_options: CliSpawnOptions): string[] | Promise<string[]> {
+    return [];
+  }
+  /** Comes before it: what belongs to the process and not to what it is asked. */
+  async getLaunchArguments(_options: CliSpawnOptions): Promise<string[]> {
+    return [];
+  }
+  async initializeCliEnvironment(_options: CliSpawnOptions): Promise<Environment> {
+    return {};
+  }
+  async getCliEnvironment(_options: CliSpawnOptions): Promise<Environment> {
+    return {};
+  }
+  /** Most terminals print for people alone. */
+  parseCliOutput(_data: string, _panelId: string, _sessionId: string): CliOutputEvent[] {
+    return [];
+  }
+  /** May run twice for one process, and touches only what belongs to this panel. */
+  async cleanupCliResources(_panelId: string, _sessionId: string): Promise<void> {}
+
   /** The first statement of every spawn, before any lock, key or probe. */
   assertProviderEnabled(options?: Pick<CliSpawnOptions, 'userAcknowledgedProviderDisabled'>): void {
     const provider = this.getAgentProvider();
@@ -145,7 +159,7 @@ export abstract class AbstractCliManager<
       throw new Error(`${this.getCliToolName()} not available: ${availability.error ?? 'unknown error'}`);
     }
     const prepared = await this.initializeCliEnvironment(options);
-    const args = await this.buildCommandArgs(options);
+    const args = [...(await this.getLaunchArguments(options)), ...(await this.buildCommandArgs(options))];
     const executable = await this.getCliExecutablePath();
     const env = {
       ...(await this.getSystemEnvironment()),
@@ -282,6 +296,12 @@ export abstract class AbstractCliManager<
     const result = await this.testCliAvailability();
     this.availabilityCache = { result, timestamp: Date.now() };
     return result;
+  }
+
+  async getCliExecutablePath(): Promise<string> {
+    const { available, path, error = 'unknown error' } = await this.getCachedAvailability();
+    if (available && path) return path;
+    throw new Error(`${this.getCliToolName()} CLI not available: ${error}`);
   }
 
   async getSystemEnvironment(): Promise<Environment> {

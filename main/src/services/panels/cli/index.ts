@@ -5,6 +5,11 @@
  * events that its callers know.
  *   cliVersionProbe.ts     whether an installed tool runs, and which version it is
  *   failureTexts.ts        what the user reads when a tool is missing or dies
+ *   turnLaneManager.ts     agents that are spoken to over their streams
+ *   terminalLaneManager.ts agents on their own screens
+ *     replKeyboard.ts        types messages there
+ *     terminalActivity.ts    tells when they work
+ *     windowTitles.ts        how they name their windows, by which some tell that they ask something
  *   warmChildren.ts        processes that rest between two turns of their conversation
  *     restingProcesses.ts    how long, and how many of them
  *     warmSwitch.ts          whether they may, and how many

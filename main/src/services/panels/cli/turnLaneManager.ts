@@ -3,14 +3,12 @@ import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams
 import { DEFAULT_PERMISSION_MODE } from '../../../../../shared/types/sessionDefaults';
 import { withoutAbsent } from '../../../../../shared/utils/withoutAbsent';
 import { errorMessage } from '../../../utils/errorMessage';
-import type { Environment } from '../../../utils/spawnMarker';
 import type { ConfigManager } from '../../configManager';
 import type { ClaudeSessionRegistry } from '../claude/agentSettings';
 import { ownerSessionOf, storedPermissions } from '../claude/sessionPermissions';
 import type { QuestionRouterProvider, ToolServerAddress } from '../laneSeams';
 import {
   AbstractCliManager,
-  type CliOutputEvent,
   type CliProcessEntry,
   type CliSpawnOptions,
   type CliSpawnOutcome,
@@ -226,21 +224,6 @@ export abstract class TurnLaneManager<
     await this.killProcess(panelId);
     await this.startPanel(panelId, sessionId, worktreePath, initialPrompt);
   }
-
-  /** There is no terminal of ours whose command line or output we would read. */
-  buildCommandArgs(): string[] {
-    return [];
-  }
-  parseCliOutput(): CliOutputEvent[] {
-    return [];
-  }
-  async initializeCliEnvironment(): Promise<Environment> {
-    return {};
-  }
-  async getCliEnvironment(): Promise<Environment> {
-    return {};
-  }
-  async cleanupCliResources(): Promise<void> {}
 }
 
 /** All agents of a run write into one transcript; by this, readers tell its steps and lanes apart. */

@@ -1,5 +1,5 @@
 /**
- * Codex, through its interface for programs.
+ * Codex, through its interface for programs and in its own terminal.
  *
  * Start with codexSdkManager.ts, which takes every turn.
  *   codexTurn.ts             one turn: what it puts out and how it ends
@@ -11,7 +11,9 @@
  *     codexUsageReplay.ts      the same, for runs of earlier times
  *   codexProbes.ts           who is signed in, which models there are, how much is used
  *   codexExecutablePath.ts   finds the one version that can be spoken with
+ *   codexAgentRoles.ts       the agents to whom a run's leader can hand work
  *   appServer/               the protocol
+ *   codexPtyManager.ts       the terminal
  *
  * Imported by the program's start and by the services that ask Codex something.
  */
@@ -20,5 +22,6 @@ export {
   prependCodexPathToEnvironment,
   resolveCodexExecutablePath,
 } from './codexExecutablePath';
+export { CodexPtyManager } from './codexPtyManager';
 export { CodexSdkManager } from './codexSdkManager';
 export { replayCodexRunUsage } from './codexUsageReplay';

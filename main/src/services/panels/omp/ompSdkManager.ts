@@ -205,7 +205,7 @@ export class OmpSdkManager
     return ompNotAvailableMessage(error);
   }
 
-  async getCliExecutablePath(): Promise<string> {
+  override async getCliExecutablePath(): Promise<string> {
     return (await this.detectExecutable()).path;
   }
 

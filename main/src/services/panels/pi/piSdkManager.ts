@@ -113,12 +113,6 @@ export class PiSdkManager extends TurnLaneManager<PiSpawn, PiProcess> implements
     return detect();
   }
 
-  async getCliExecutablePath(): Promise<string> {
-    const { available, path, error = 'unknown error' } = await this.getCachedAvailability();
-    if (available && path) return path;
-    throw new Error(`Pi CLI not available: ${error}`);
-  }
-
   getCliToolName(): string {
     return 'Pi';
   }

@@ -1,8 +1,8 @@
 import type { FanOutDispatch } from '../../../../../../shared/types/executionModel';
 import type { CliSpawnOptions, PtyHandle } from '../../cli/AbstractCliManager';
+import type { ReplKeyboard } from '../../cli/replKeyboard';
 import type { SpawnIdentity } from '../spawnIdentity';
 import type { Conversation } from './interactiveArguments';
-import type { ReplKeyboard } from './replKeyboard';
 
 export interface TerminalSpawnOptions extends CliSpawnOptions {
   /** "ultracode" lets the agent run workflows of its own. */

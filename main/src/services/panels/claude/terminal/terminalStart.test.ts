@@ -8,11 +8,11 @@ import {
   migratedDatabase,
   recordingLogger,
 } from '../../../../../../test/builders';
+import { ReplKeyboard } from '../../cli/replKeyboard';
 import { type InlineHooks } from '../interactiveSettingsWriter';
 import { interactiveArguments, type TerminalChoices } from './interactiveArguments';
 import { InteractiveMcpEnabler } from './interactiveMcpEnabler';
 import { composePromptBody } from './interactivePrompt';
-import { ReplKeyboard } from './replKeyboard';
 
 const plain: TerminalChoices = {
   conversation: { id: 'c1', isResumed: false },

@@ -1,19 +1,23 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { WindowTitles } from './windowTitles';
 
 /** Longer than the terminal takes to tell a pasted text from an Enter that a person presses. */
 export const SUBMIT_DELAY_MS = 150;
 /** The terminal's own word for taking pasted text, which it says when it begins to read. */
 const IS_READING = '\x1b[?2004h';
-/** It names its window once one can talk to it, and not while it asks whether to trust the folder. */
-const IS_NAMED = '\x1b]0;';
-const LATEST_START_MS = 10_000;
-const LATEST_ANSWER_MS = 5 * 60_000;
 /** Escape, Ctrl-U and the like. Only a line feed is a character here and no key. */
 // oxlint-disable-next-line no-control-regex -- they are what it is about
 const KEYS = /[\u0000-\u0009\u000b-\u001f\u007f-\u009f]/g;
 
 export interface ReplKeyboardDeps {
   write: (keys: string) => void;
+  /** Whether the agent names its window so because it has asked something, and takes whatever is typed for an answer. */
+  isQuestion?: (windowTitle: string) => boolean;
+  /**
+   * For an agent that may be set to name no window: types all the same so long after the start, or after the terminal
+   * has begun to read.
+   */
+  latestMs?: { start: number; answer: number };
   /** False once the agent has gone, whoever sits at its place now. */
   isLive: () => boolean;
   onFailure: (error: unknown) => void;
@@ -24,23 +28,40 @@ export interface ReplKeyboardDeps {
  * reads them, count as one pasted text, and stay in the composer for ever.
  */
 export class ReplKeyboard {
+  /** Whether the agent waits for an answer on its own screen. */
+  isAsked = false;
+  private readonly titles = new WindowTitles();
+  /** Resolved while the agent takes messages: it names its window then, but not while it asks whom to trust. */
+  private isListening: Promise<unknown>;
   private listen = () => {};
   private isReading = false;
-  private isIdle: Promise<unknown>;
+  private isIdle: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly deps: ReplKeyboardDeps) {
-    const isListening = new Promise<void>((resolve) => {
+    const { latestMs } = deps;
+    this.isListening = this.untilTold();
+    if (latestMs) this.isListening = Promise.race([this.isListening, this.atTheLatest(latestMs)]);
+  }
+
+  private untilTold(): Promise<void> {
+    return new Promise((resolve) => {
       this.listen = resolve;
     });
-    const latestStart = wait(LATEST_START_MS, undefined, { ref: false }).then(() =>
-      this.isReading ? wait(LATEST_ANSWER_MS, undefined, { ref: false }) : undefined,
-    );
-    this.isIdle = Promise.race([isListening, latestStart]);
+  }
+
+  private async atTheLatest({ start, answer }: { start: number; answer: number }): Promise<void> {
+    await wait(start, undefined, { ref: false });
+    if (this.isReading) await wait(answer, undefined, { ref: false });
   }
 
   noticeOutput(text: string): void {
     this.isReading ||= text.includes(IS_READING);
-    if (text.includes(IS_NAMED)) this.listen();
+    const title = this.titles.read(text);
+    if (title === undefined) return;
+    const isAsked = this.deps.isQuestion?.(title) ?? false;
+    if (!isAsked) this.listen();
+    else if (!this.isAsked) this.isListening = this.untilTold();
+    this.isAsked = isAsked;
   }
 
   /** Messages quote files and terminals. A carriage return from there would end one, and "!" after it run a command. */
@@ -51,6 +72,7 @@ export class ReplKeyboard {
 
   private async type(line: string): Promise<void> {
     for (const keys of [line, '\r']) {
+      await this.isListening;
       if (!this.deps.isLive()) return;
       this.deps.write(keys);
       await wait(SUBMIT_DELAY_MS);
