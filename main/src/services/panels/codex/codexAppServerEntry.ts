@@ -44,7 +44,7 @@ export interface EntryOptions {
    */
   ofRun?: {
     notifications: CodexRawNotificationSink;
-    usage: Pick<CodexUsageTrackerOptions, 'writer' | 'onLateRows'>;
+    usage: Pick<CodexUsageTrackerOptions, 'writer' | 'roleModels' | 'onLateRows'>;
     people: CodexAsksDeps;
   };
   onBackgroundWork: (isAtWork: boolean) => void;
