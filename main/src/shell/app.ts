@@ -4,6 +4,7 @@ import { whileItLasts } from './devToolsPipe';
 import { type EventSource, Events } from './events';
 import { InstanceLock, onSecondInstance } from './instanceLock';
 import { ProcessMeter, type ProcessMetric } from './processMetrics';
+import type { WebBrowsers } from './webBrowsers';
 import type { Rectangle } from './window';
 
 export interface BeforeQuitEvent {
@@ -67,6 +68,7 @@ export class DesktopApp extends Events<AppEvents> implements ShellApp {
   constructor(
     private readonly dataDirectory: string,
     private readonly host: BrowserHost,
+    private readonly webBrowsers: WebBrowsers,
   ) {
     super();
   }
@@ -96,8 +98,7 @@ export class DesktopApp extends Events<AppEvents> implements ShellApp {
   exit(code = 0): void {
     if (this.isEnding) return;
     this.isEnding = true;
-    void this.host
-      .close()
+    void Promise.all([this.host.close(), this.webBrowsers.close()])
       .finally(() => this.emit('exiting'))
       .finally(() => {
         this.lock?.release();

@@ -51,19 +51,23 @@ type BrowserEvents = {
   exit: [code: number | null, signal: string | null];
 };
 
-interface PageTarget {
+export interface PageTarget {
   targetId: string;
   sessionId: string;
 }
 
 /** An installed Chromium that this process started and that ends with it. */
 export class BrowserProcess extends Events<BrowserEvents> {
+  private readonly attached = new Map<string, string>();
+  private readonly creations = new Set<Promise<unknown>>();
+
   private constructor(
     readonly path: string,
     private readonly child: ChildProcess,
     readonly pipe: DevToolsPipe,
     readonly session: DevToolsSession,
     readonly version: string,
+    readonly userAgent: string,
     /** What the window shows that opened with the browser. */
     readonly firstPage: PageTarget,
   ) {
@@ -73,8 +77,15 @@ export class BrowserProcess extends Events<BrowserEvents> {
       this.emit('exit', code, signal);
     });
     session.on('Target.detachedFromTarget', ({ targetId = '' }) => this.emit('pageClosed', targetId));
-    session.on('Target.attachedToTarget', ({ targetInfo: { targetId, openerFrameId } }) => {
+    session.on('Target.attachedToTarget', async ({ sessionId, targetInfo }) => {
+      const { targetId, openerFrameId } = targetInfo;
+      this.attached.set(targetId, sessionId);
+      // It may be one of those that are just being opened; only their answers tell.
+      await Promise.allSettled(this.creations);
+      if (!this.attached.delete(targetId)) return;
       whileItLasts(session.send('Target.closeTarget', { targetId }));
+      // A page that opens a window of its own site stands still with it.
+      whileItLasts(pipe.session(sessionId).send('Runtime.runIfWaitingForDebugger'));
       this.emit('extraWindow', openerFrameId);
     });
   }
@@ -90,10 +101,10 @@ export class BrowserProcess extends Events<BrowserEvents> {
         const opened = Promise.all([session.send('Browser.getVersion'), attachToFirstPage(session)]);
         const gaveUp = once(child, 'exit').then(() => Promise.reject(new Error('It ended at once.')));
         gaveUp.catch(() => {}); // a browser that ends later ends like any other
-        const [{ product }, firstPage] = await Promise.race([opened, gaveUp]);
+        const [{ product, userAgent }, firstPage] = await Promise.race([opened, gaveUp]);
         // The browser may still be on its way there, and would wipe away what we do in the page meanwhile.
         await pipe.session(firstPage.sessionId).send('Page.navigate', { url: options.startUrl });
-        return new BrowserProcess(path, child, pipe, session, product, firstPage);
+        return new BrowserProcess(path, child, pipe, session, product, userAgent, firstPage);
       } catch (error) {
         child.kill('SIGKILL');
         // The browser of a killed run may still hold the profile; then the new one gives up at once.
@@ -101,6 +112,20 @@ export class BrowserProcess extends Events<BrowserEvents> {
         await wait(100);
       }
     }
+  }
+
+  /** Opens an empty page in a window of its own. It is held back until its first `Runtime.runIfWaitingForDebugger`. */
+  async openPage(browserContextId?: string): Promise<PageTarget> {
+    const creation = this.session
+      .send('Target.createTarget', { url: 'about:blank', newWindow: true, browserContextId })
+      .then(({ targetId }) => {
+        const sessionId = this.attached.get(targetId);
+        this.attached.delete(targetId);
+        if (!sessionId) throw new Error('The browser has opened a page that it does not show us.');
+        return { targetId, sessionId };
+      });
+    this.creations.add(creation);
+    return creation.finally(() => this.creations.delete(creation));
   }
 
   /** Lets the browser write down what its pages stored, and ends it firmly if that takes too long. */

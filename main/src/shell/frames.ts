@@ -1,13 +1,70 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { DevToolsSession } from './devToolsPipe';
-import type { ShellFrame } from './page';
+import type { ScriptOptions, ShellDocument, ShellFrame } from './page';
+
+/** Scripts of ours work here in foreign documents: they share the elements with the page, and nothing else. */
+export const ISOLATED_WORLD = 'halvoran';
+
+/** The script was still running when its time was over. An endless one has been ended. */
+export class ScriptTimeoutError extends Error {
+  override readonly name = 'ScriptTimeoutError';
+}
 
 /** One document in one frame, from its first script to the reload or navigation that ends it. */
-export interface FrameDocument {
-  readonly frame: Frame;
-  readonly session: DevToolsSession;
-  /** Unlike the browser's short number, never used again for another document. */
-  readonly contextId: string;
-  readonly gone: AbortController;
+export class FrameDocument implements ShellDocument {
+  readonly gone = new AbortController();
+
+  constructor(
+    readonly frame: Frame,
+    readonly session: DevToolsSession,
+    /** Unlike the browser's short number, never used again for another document. */
+    readonly contextId: string,
+    readonly origin: string,
+    private readonly worlds: ReadonlyMap<number, string>,
+  ) {}
+
+  async executeJavaScript(code: string, options: ScriptOptions = {}): Promise<unknown> {
+    const { isIsolated = false, timeoutMs } = options;
+    const uniqueContextId = isIsolated ? await this.isolatedContextId() : this.contextId;
+    const isOver = new AbortController();
+    const evaluation = this.session.send('Runtime.evaluate', {
+      expression: code,
+      uniqueContextId,
+      awaitPromise: true,
+      returnByValue: true,
+      timeout: timeoutMs,
+    });
+    // The browser ends a script that keeps running, but not one that waits.
+    const patience = timeoutMs && wait(timeoutMs + 100, undefined, { signal: isOver.signal, ref: false });
+    const startedAt = performance.now();
+    try {
+      const answer = await (patience ? Promise.race([evaluation, patience.then(() => null)]) : evaluation);
+      if (!answer) throw new ScriptTimeoutError('The script took too long.');
+      const { result, exceptionDetails } = answer;
+      if (exceptionDetails) {
+        throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      }
+      return result.value;
+    } catch (error) {
+      if (!timeoutMs || performance.now() - startedAt < timeoutMs) throw error;
+      throw new ScriptTimeoutError('The script took too long.', { cause: error });
+    } finally {
+      evaluation.catch(() => {}); // it may fail long after we have stopped waiting
+      if (patience) patience.catch(() => {});
+      isOver.abort();
+    }
+  }
+
+  private async isolatedContextId(): Promise<string> {
+    const { executionContextId } = await this.session.send('Page.createIsolatedWorld', {
+      frameId: this.frame.id,
+      worldName: ISOLATED_WORLD,
+    });
+    const contextId = this.worlds.get(executionContextId);
+    // The frame may have gone on, and then this is the world of its next document.
+    if (!contextId || this.gone.signal.aborted) throw new Error('The document is gone.');
+    return contextId;
+  }
 }
 
 let lastRoutingId = 0;
@@ -44,17 +101,10 @@ export class Frame implements ShellFrame {
     return this.isGone;
   }
 
-  async executeJavaScript(code: string): Promise<unknown> {
-    const document = this.alive().document;
+  async executeJavaScript(code: string, options?: ScriptOptions): Promise<unknown> {
+    const { document } = this.alive();
     if (!document) throw new Error('The frame shows no document yet.');
-    const { result, exceptionDetails } = await document.session.send('Runtime.evaluate', {
-      expression: code,
-      uniqueContextId: document.contextId,
-      awaitPromise: true,
-      returnByValue: true,
-    });
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    return result.value;
+    return document.executeJavaScript(code, options);
   }
 
   endDocument(): void {
@@ -107,6 +157,7 @@ export class FrameTree {
   follow(session: DevToolsSession): void {
     const documents = new Map<number, FrameDocument>();
     this.documents.set(session, documents);
+    const worlds = new Map<number, string>();
 
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
       const known = this.get(frameId);
@@ -131,16 +182,21 @@ export class FrameTree {
     });
 
     session.on('Runtime.executionContextCreated', ({ context }) => {
+      if (context.name === ISOLATED_WORLD) worlds.set(context.id, context.uniqueId);
       const frame = this.get(context.auxData?.frameId ?? '');
       if (!frame || !context.auxData?.isDefault) return;
       frame.endDocument();
-      frame.document = { frame, session, contextId: context.uniqueId, gone: new AbortController() };
+      frame.document = new FrameDocument(frame, session, context.uniqueId, context.origin, worlds);
       documents.set(context.id, frame.document);
     });
-    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) =>
-      this.endDocument(session, executionContextId),
-    );
-    session.on('Runtime.executionContextsCleared', () => this.unfollow(session));
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
+      worlds.delete(executionContextId);
+      this.endDocument(session, executionContextId);
+    });
+    session.on('Runtime.executionContextsCleared', () => {
+      worlds.clear();
+      this.unfollow(session);
+    });
   }
 
   /** With all frames below it. */

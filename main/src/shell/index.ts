@@ -5,6 +5,7 @@
  *   app        the running application: one instance per data directory, quit, relaunch
  *   window     the window's size, state and title
  *   page       what a window shows: its frames, navigation and console, and messages to it
+ *   webPage    somebody else's page, which runs in a browser of its own and shows itself in pictures
  *   messaging  requests and messages from the page, with their true sender
  *   desktop    dialogs, menus, the clipboard, the user's browser
  *   secrets    texts encrypted with a key from the keychain
@@ -17,11 +18,13 @@
 export type { AppEvents, BeforeQuitEvent, ChildProcessGone, ShellApp } from './app';
 export type { Desktop, MenuItem, MessageBoxOptions, OpenDialogAnswer, OpenDialogOptions } from './desktop';
 export type { EventSource } from './events';
+export { ScriptTimeoutError } from './frames';
 export type { MessageEvent, MessageGuard, MessageListener, Messaging } from './messaging';
 export type { FetchOptions, Net } from './net';
-export type { ConsoleMessage, FrameNavigation, ShellFrame, ShellPage } from './page';
+export type { ConsoleMessage, FrameNavigation, ShellDocument, ShellFrame, ShellPage } from './page';
 export type { ProcessMetric } from './processMetrics';
 export { isPackaged, resourcesPath, runAsScriptEnvironment } from './program';
 export type { SecretStore } from './secrets';
 export { createShell, type Shell, type ShellOptions } from './shell';
+export type { RequestStep, WebPage, WebPageEvents } from './webPage';
 export type { Rectangle, ShellWindow, WindowEvents } from './window';

@@ -12,6 +12,20 @@ import { readFrameProcesses } from './frameProcesses';
 import { type Frame, type FrameDocument, FrameTree } from './frames';
 import { Navigations } from './navigations';
 
+export interface ScriptOptions {
+  /** Sees the document's elements, but none of its scripts and variables, and is seen by none of them. */
+  isIsolated?: boolean;
+  /** Ends the script, also one that runs in circles, with a `ScriptTimeoutError`. */
+  timeoutMs?: number;
+}
+
+/** What a frame shows until it goes elsewhere or reloads. Scripts meant for it never run in the next document. */
+export interface ShellDocument {
+  /** "null" when it has none that others could share, and "://" or empty while it is not known. */
+  readonly origin: string;
+  executeJavaScript(code: string, options?: ScriptOptions): Promise<unknown>;
+}
+
 /** One frame of a page. Reading a frame that is gone throws. */
 export interface ShellFrame {
   readonly url: string;
@@ -20,9 +34,10 @@ export interface ShellFrame {
   /** Tells the frames of one page apart, and stays the same while the frame lives. */
   readonly routingId: number;
   readonly children: ShellFrame[];
+  readonly document: ShellDocument | null;
   isDestroyed(): boolean;
   /** Runs a script in the frame, without a user gesture, and answers its value. */
-  executeJavaScript(code: string): Promise<unknown>;
+  executeJavaScript(code: string, options?: ScriptOptions): Promise<unknown>;
 }
 
 export interface FrameNavigation {
@@ -39,6 +54,8 @@ export interface ConsoleMessage {
   line: number;
   /** The address of the script that wrote the message. */
   source: string;
+  /** Null when it has gone on meanwhile. */
+  frame: ShellFrame | null;
 }
 
 export type PageEvents = {
@@ -60,11 +77,16 @@ export interface ShellPage extends EventSource<PageEvents> {
   send(channel: string, ...args: unknown[]): void;
   focus(): void;
   setZoomFactor(factor: number): void;
+  getZoomFactor(): number;
   /** The operating system's process that draws each frame. */
   readFrameProcesses(): Promise<Map<ShellFrame, number>>;
 }
 
 export interface PageOptions {
+  /** Somebody else's page, which may go where it likes. Otherwise each navigation waits for a verdict. */
+  isForeign?: boolean;
+  /** Runs for each process that draws a part of the page, ahead of the page's own scripts there. */
+  prepareSession?: (session: DevToolsSession) => Promise<unknown>;
   /** Runs ahead of the page's own scripts, in every document. Takes its way out with `openBridgePort`. */
   bridgeScript?: string;
   onMessage?: (page: BrowserPage, document: FrameDocument, message: FromPage) => void;
@@ -77,8 +99,10 @@ const MOST_UNDER_WAY = 8;
 
 let lastPageId = 0;
 
+export const nextPageId = (): number => ++lastPageId;
+
 export class BrowserPage extends Events<PageEvents> implements ShellPage {
-  readonly id = ++lastPageId;
+  readonly id = nextPageId();
   private readonly frames: FrameTree;
   private readonly navigations: Navigations;
   /** The program's own document, once its bridge listens. Pushes go nowhere else. */
@@ -86,6 +110,7 @@ export class BrowserPage extends Events<PageEvents> implements ShellPage {
   private outbox: string[] = [];
   private batchesUnderWay = 0;
   private lastWindowAskedFor = '';
+  private zoomFactor = 1;
   private isGone = false;
 
   constructor(
@@ -107,18 +132,22 @@ export class BrowserPage extends Events<PageEvents> implements ShellPage {
     return this.frames.root;
   }
 
+  frameOf(id: string): Frame | null {
+    return this.frames.get(id);
+  }
+
   /** Nothing runs unguarded in the page once this has ended. */
   async prepare(): Promise<void> {
     const { session, options } = this;
-    session.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {
-      const document = this.frames.documentOf(session, executionContextId);
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      const document = name === POST_FUNCTION && this.frames.documentOf(session, executionContextId);
       if (document) this.receive(document, JSON.parse(payload));
     });
     session.on('Page.windowOpen', ({ url }) => {
       this.lastWindowAskedFor = url;
     });
     await Promise.all([
-      this.follow(session),
+      this.follow(session, this.frames.root),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       options.bridgeScript && session.send('Runtime.addBinding', { name: POST_FUNCTION }),
       options.bridgeScript &&
@@ -143,7 +172,12 @@ export class BrowserPage extends Events<PageEvents> implements ShellPage {
     whileItLasts(this.session.send('Page.bringToFront'));
   }
 
+  getZoomFactor(): number {
+    return this.zoomFactor;
+  }
+
   setZoomFactor(factor: number): void {
+    this.zoomFactor = factor;
     whileItLasts(this.session.send('Emulation.setPageScaleFactor', { pageScaleFactor: factor }));
   }
 
@@ -169,8 +203,11 @@ export class BrowserPage extends Events<PageEvents> implements ShellPage {
     this.emit('destroyed');
   }
 
-  private async follow(session: DevToolsSession): Promise<void> {
+  /** `root` is the outermost frame that this process draws. */
+  private async follow(session: DevToolsSession, root: Frame | null): Promise<void> {
+    const { isForeign = false, prepareSession } = this.options;
     this.frames.follow(session);
+    const frameOf = (contextNumber: number) => this.frames.documentOf(session, contextNumber)?.frame ?? null;
     session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) =>
       this.emit('navigationStarted', {
         url,
@@ -178,29 +215,33 @@ export class BrowserPage extends Events<PageEvents> implements ShellPage {
         isSameDocument: navigationType === 'sameDocument' || navigationType === 'historySameDocument',
       }),
     );
-    session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
+    session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace, executionContextId }) => {
       const caller = stackTrace?.callFrames[0];
       this.emit('consoleMessage', {
         level: CONSOLE_LEVELS[type] ?? 'info',
         message: args.map((arg) => String(arg.value ?? arg.description ?? arg.type)).join(' '),
         line: (caller?.lineNumber ?? -1) + 1,
         source: caller?.url ?? '',
+        frame: frameOf(executionContextId),
       });
     });
-    session.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, lineNumber, url } }) =>
+    session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
+      const { exception, text, lineNumber, url, executionContextId = 0 } = exceptionDetails;
       this.emit('consoleMessage', {
         level: 'error',
         message: `${text} ${exception?.description ?? ''}`.trim(),
         line: lineNumber + 1,
         source: url ?? '',
-      }),
-    );
+        frame: frameOf(executionContextId),
+      });
+    });
     session.on('Log.entryAdded', ({ entry }) =>
       this.emit('consoleMessage', {
         level: entry.level === 'verbose' ? 'debug' : entry.level,
         message: entry.text,
         line: (entry.lineNumber ?? -1) + 1,
         source: entry.url ?? '',
+        frame: root,
       }),
     );
     session.on('Inspector.targetCrashed', () => {
@@ -215,7 +256,8 @@ export class BrowserPage extends Events<PageEvents> implements ShellPage {
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       this.frames.moved(targetInfo.targetId, targetInfo.url);
       const ofFrame = this.pipe.session(sessionId);
-      whileItLasts(this.follow(ofFrame).then(() => ofFrame.send('Runtime.runIfWaitingForDebugger')));
+      const frame = this.frames.get(targetInfo.targetId);
+      whileItLasts(this.follow(ofFrame, frame).then(() => ofFrame.send('Runtime.runIfWaitingForDebugger')));
     });
     session.on('Target.detachedFromTarget', ({ sessionId }) => {
       this.frames.unfollow(this.pipe.session(sessionId));
@@ -226,7 +268,8 @@ export class BrowserPage extends Events<PageEvents> implements ShellPage {
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Log.enable'),
-      this.navigations.follow(session),
+      isForeign || this.navigations.follow(session),
+      prepareSession?.(session),
       session.send('Target.setAutoAttach', {
         autoAttach: true,
         waitForDebuggerOnStart: true,

@@ -5,6 +5,8 @@ import { type Desktop, SystemDesktop } from './desktop';
 import { MessageHub, type Messaging } from './messaging';
 import { BrowserNet, type Net } from './net';
 import { KeychainSecrets, type SecretStore } from './secrets';
+import { WebBrowsers } from './webBrowsers';
+import type { WebPage } from './webPage';
 import { BrowserWindow, type Rectangle, type ShellWindow } from './window';
 
 export interface ShellOptions {
@@ -28,6 +30,13 @@ export interface Shell {
   readonly desktop: Desktop;
   readonly secrets: SecretStore;
   readonly net: Net;
+  /**
+   * Opens somebody else's page. Pages of one partition share cookies and stored data, which outlive the program where
+   * its name begins with "persist:".
+   */
+  openWebPage(partition: string): WebPage;
+  /** Forgets what the pages of a partition have stored, and ends them. Not for lasting ones. */
+  forgetWebPartition(partition: string): void;
   /** The window stays hidden until `show`. */
   openWindow(options: WindowOptions): Promise<ShellWindow>;
 }
@@ -38,7 +47,8 @@ export function createShell({ dataDirectory, headless, browserSwitches = [] }: S
     headless,
     switches: browserSwitches,
   });
-  const app = new DesktopApp(dataDirectory, host);
+  const webBrowsers = new WebBrowsers(join(dataDirectory, 'web'));
+  const app = new DesktopApp(dataDirectory, host, webBrowsers);
   const messaging = new MessageHub();
   const net = new BrowserNet(join(dataDirectory, 'network'));
   net.on('crashed', (exitCode) => app.emit('childProcessGone', networkProcessGone(exitCode)));
@@ -49,6 +59,8 @@ export function createShell({ dataDirectory, headless, browserSwitches = [] }: S
     desktop: new SystemDesktop(host),
     secrets: new KeychainSecrets({ windowsKeyFile: join(dataDirectory, 'secrets.key') }),
     net,
+    openWebPage: (partition) => webBrowsers.open(partition),
+    forgetWebPartition: (partition) => webBrowsers.forget(partition),
     async openWindow({ bounds, bridgeScript }) {
       const browser = await host.start();
       const window = await BrowserWindow.open(browser, bounds, {
