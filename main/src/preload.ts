@@ -13,6 +13,7 @@ import {
   RPC_CHANNEL,
 } from '../../shared/bridge';
 import { CLAUDE_DETECT_CHANNEL, CODEX_DETECT_CHANNEL } from '../../shared/types/onboardingDetection';
+import { WEB_TAB_INPUT_CHANNEL } from '../../shared/types/webViewer';
 import { isTrustedRendererFrameUrl, type SenderGuardConfig } from './ipc/senderGuard';
 import { type BridgePort, openBridgePort } from './shell/bridgePort';
 
@@ -58,6 +59,9 @@ function apiOver(port: BridgePort): DesktopApi {
     ...Object.fromEntries([...groups].map((group) => [group, { ...requests[group], ...pushes[group] }])),
     invoke: (channel: string, ...args: unknown[]) => invokeAllowlistedChannel(port, channel, args),
     getPathOfFile: (file: File) => port.pathOf(file),
+    webTabs: {
+      send: (tabId: string, input: unknown) => port.send(WEB_TAB_INPUT_CHANNEL, tabId, input),
+    },
     telemetry: {
       track: (event: unknown) => port.send('telemetry:track', event),
       isSentryActive: () => bridgeFacts.isSentryActive,

@@ -3,6 +3,7 @@ import type { PanelEvent, ToolPanel } from '../types/panels';
 import type { RunStreamEnvelope } from '../types/runStream';
 import type { Session, SessionOutputRecord } from '../types/session';
 import type { UpdaterEvent } from '../types/updater';
+import type { WebTabInput, WebTabPicture } from '../types/webViewer';
 import type { PUSH_CHANNELS, REQUEST_CHANNELS } from './channels';
 import type { PageLogLine, Requests } from './requests';
 
@@ -26,6 +27,8 @@ export interface PushedValues {
   /** What a terminal printed, as it came: the user's own, and that of an agent. */
   [channel: `halvoran:shell:${string}` | `halvoran:pty:${string}`]: [output: string];
   [channel: `halvoran:stream:${string}`]: [event: RunStreamEnvelope];
+  /** How the page in a browser tab looks, and which shape the pointer has there. */
+  [channel: `halvoran:web-tab:${string}`]: [news: WebTabPicture];
   'main-log': [level: PageLogLine['level'], message: string];
   'updater:event': [event: UpdaterEvent];
   'design:proto-server:event': [event: DesignProtoServerEvent];
@@ -59,6 +62,10 @@ export type DesktopApi = RequestGroups &
     invoke(channel: string, ...args: unknown[]): Promise<unknown>;
     /** Where a file or a folder lies that the user dropped on the page. */
     getPathOfFile(file: File): Promise<string>;
+    webTabs: {
+      /** Hands a browser tab what the person does in its picture. */
+      send(tabId: string, input: WebTabInput): void;
+    };
     telemetry: {
       /** Counts a use. Nothing answers, and nothing fails. */
       track(event: { eventName: string; properties?: Record<string, unknown> }): void;

@@ -7,6 +7,7 @@
  *
  * Used by the page, the bridge script and the main process alike.
  */
+import { WEB_TAB_PICTURE_PREFIX } from '../types/webViewer';
 import type { DesktopApi, Unsubscribe } from './desktopApi';
 
 export { mapMethods, PUSH_CHANNELS, REQUEST_CHANNELS } from './channels';
@@ -16,8 +17,13 @@ export type { PageLogLine, Requests } from './requests';
 /** Carries every message of the RPC tree, in both directions. */
 export const RPC_CHANNEL = 'halvoran:rpc';
 
-/** Pushes whose channel ends in the id of a run or a terminal. */
-export const BRIDGED_EVENT_PREFIXES = ['halvoran:stream:', 'halvoran:pty:', 'halvoran:shell:'] as const;
+/** Pushes whose channel ends in the id of a run, a terminal or a browser tab. */
+export const BRIDGED_EVENT_PREFIXES = [
+  'halvoran:stream:',
+  'halvoran:pty:',
+  'halvoran:shell:',
+  WEB_TAB_PICTURE_PREFIX,
+] as const;
 
 export interface DesktopBridge {
   /** Rejects for every channel that is not on the bridge script's short list. */

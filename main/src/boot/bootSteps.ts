@@ -31,6 +31,7 @@ import { settleEndedRuns } from './settlementComposition';
 import { summarizeSessions } from './summaryComposition';
 import { composeSystemView } from './systemViewComposition';
 import { connectTelemetryAndSettings } from './telemetryComposition';
+import { composeWebViewer } from './webViewerComposition';
 import { openMainWindow } from './windowComposition';
 import { createWorkflows } from './workflowComposition';
 
@@ -61,7 +62,14 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('workflow registry', createWorkflows, composePermissionTrust),
   feature('verification'),
   feature('runs', composeRuns, composeRunControl, settleEndedRuns),
-  feature('features', summarizeSessions, composeHosts, composeSystemView, composeDesignMode),
+  feature(
+    'features',
+    summarizeSessions,
+    composeHosts,
+    composeSystemView,
+    composeDesignMode,
+    composeWebViewer,
+  ),
   feature('RPC setters', connectRunRouters, composeMonitors),
   essential('request handlers', registerRequestHandlers, openChats),
   essential('event forwarding', setupEventListeners),

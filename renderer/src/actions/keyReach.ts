@@ -1,15 +1,17 @@
 import type { KeyboardPlatform, PressedKey } from '../../../shared/types/keyboardShortcuts';
 
 /** What has the keyboard when a key goes down. */
-export type KeyboardFocus = 'page' | 'text' | 'terminal';
+export type KeyboardFocus = 'page' | 'text' | 'terminal' | 'web';
 
 /**
  * Whether a key may act on the page, or belongs to what has the focus. Text fields keep what they can type;
- * terminals also keep Escape and, where shells need them, the Control keys without Shift.
+ * terminals also keep Escape and, where shells need them, the Control keys without Shift. A web page gets all keys,
+ * and the main process hands back those that are ours.
  */
 export function reachesPage(event: PressedKey, focus: KeyboardFocus, platform: KeyboardPlatform): boolean {
   if (event.key === 'F6') return true;
   if (focus === 'page') return true;
+  if (focus === 'web') return false;
   const hasModifier = event.metaKey || event.ctrlKey;
   if (focus === 'text') return hasModifier || event.key === 'Escape';
   return platform === 'mac' ? event.metaKey : event.ctrlKey && event.shiftKey;
@@ -48,6 +50,7 @@ export const keepsEscape = (target: EventTarget | null): boolean =>
 export function focusOf(target: EventTarget | null): KeyboardFocus {
   if (!(target instanceof HTMLElement)) return 'page';
   if (target.closest('[data-keyboard="terminal"]')) return 'terminal';
+  if (target.closest('[data-keyboard="web"]')) return 'web';
   return target.isContentEditable ||
     target.matches('textarea, select, input:not([type="checkbox"], [type="radio"])')
     ? 'text'

@@ -66,6 +66,18 @@ const SENTENCES: Record<RefusalReason, string | null> = {
   reserved_key: ITS_OWN_WORDS,
   duplicate_key: ITS_OWN_WORDS,
   version_conflict: ITS_OWN_WORDS,
+
+  viewer_disabled: 'Browser tabs are switched off. Settings have a switch for them.',
+  tab_limit_reached: 'The session has as many browser tabs as it can have. Close one first.',
+  rate_limited: 'Agents have just opened several tabs. Wait a minute.',
+  tab_exists: 'That tab is open already.',
+  tab_not_found: 'The tab is closed.',
+  tab_crashed: 'The page has crashed. Load it again first.',
+  tab_evicted: 'The page is not loaded. Load it again first.',
+  no_history: 'There is no page in that direction.',
+  no_window: 'The page cannot be shown now.',
+  navigation_failed: 'The page was not loaded.',
+  'invalid_arguments: url must be http(s)': 'Only addresses with http or https can be opened here.',
 };
 
 /** Undefined for a kind that is none of ours, such as that of a failed file access. */

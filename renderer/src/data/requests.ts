@@ -3,6 +3,7 @@
  * that nobody opens would hide its refusal.
  */
 import { type DesktopApi, mapMethods, PUSH_CHANNELS, REQUEST_CHANNELS } from '../../../shared/bridge';
+import type { WebTabInput } from '../../../shared/types/webViewer';
 import { type Opened, openAnswer } from './openAnswer';
 
 /** Those members of the bridge that a table of channels names. */
@@ -42,6 +43,10 @@ export const pushes = mapMethods(
 
 /** Where a file or a folder lies that the person dropped on the page. */
 export const pathOfFile = (file: File): Promise<string> => window.desktopApi.getPathOfFile(file);
+
+/** Hands a browser tab what the person does in its picture. */
+export const sendToTab = (tabId: string, input: WebTabInput): void =>
+  window.desktopApi.webTabs.send(tabId, input);
 
 /** Counts how often something is used, and nothing of what is done there. Goes nowhere without the person's consent. */
 export const countUse = (eventName: string, properties?: Record<string, string>): void =>

@@ -32,6 +32,7 @@ import { substratesRouter } from './routers/substrates';
 import { systemRouter } from './routers/system';
 import { tasksRouter } from './routers/tasks';
 import { variantsRouter } from './routers/variants';
+import { webViewerRouter } from './routers/webViewer';
 import { workflowsRouter } from './routers/workflows';
 import { workspaceFilesRouter } from './routers/workspaceFiles';
 import { worktreeMonitorRouter } from './routers/worktreeMonitor';
@@ -72,6 +73,7 @@ export const appRouter = router({
     system: systemRouter,
     tasks: tasksRouter,
     variants: variantsRouter,
+    webViewer: webViewerRouter,
     workflows: workflowsRouter,
     workspaceFiles: workspaceFilesRouter,
     worktreeMonitor: worktreeMonitorRouter,

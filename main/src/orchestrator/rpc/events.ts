@@ -44,6 +44,10 @@ export function emitPreflightProgress(event: PreflightProgressEvent): void {
 export function emitHostTerminalExit(event: HostTerminalExitEvent): void {
   emitGuarded(hostEvents, 'terminalExit', event);
 }
+/** One channel per session, with what happened to one of its browser tabs. */
+export const webTabEvents = processWideEmitter();
+/** "changed" with what agents ask to do with browser tabs, and what they may do. */
+export const webConsentEvents = processWideEmitter();
 
 /** `PERSISTENT_AGENTS_CHANNEL`, and one channel for the thread of each agent. */
 export const persistentAgentEvents = processWideEmitter();

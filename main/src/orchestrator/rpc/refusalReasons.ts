@@ -1,4 +1,5 @@
 import type { TaskChangeErrorCode } from '../../../../shared/types/backlog';
+import type { WebTabRefusalCode } from '../../../../shared/types/webViewer';
 import type { AgentOverrideErrorCode } from '../agents/agentDraft';
 import type { ArtifactErrorCode } from '../artifactRouter';
 import type { FeedbackErrorCode } from '../feedbackRouter';
@@ -21,4 +22,5 @@ export type RefusalReason =
   | ReviewItemErrorCode
   | AgentOverrideErrorCode
   | WorkflowRefusalCode
-  | ReapRefusalCode;
+  | ReapRefusalCode
+  | WebTabRefusalCode;

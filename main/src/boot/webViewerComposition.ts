@@ -1,0 +1,69 @@
+import { makeWebTabId } from '../../../shared/types/webTabs';
+import { WEB_TAB_INPUT_CHANNEL, type WebTabEvent } from '../../../shared/types/webViewer';
+import { WebTabsRepository } from '../database/repositories/webTabs';
+import type { AppServices } from '../ipc/services';
+import { emitGuarded, webTabEvents } from '../orchestrator/rpc/events';
+import { pushToPage } from '../pushToPage';
+import {
+  PersistingWebViewer,
+  WEB_VIEWER_CHORD,
+  WEB_VIEWER_TAB_CLOSED,
+  WEB_VIEWER_TAB_STATE,
+  WEB_VIEWER_WINDOW_WANTED,
+  WebViewerManager,
+  webTabInputSchema,
+} from '../services/webViewer';
+import { inBackground } from '../utils/background';
+import type { BootHooks } from './bootStep';
+
+/** Gives sessions browser tabs. */
+export function composeWebViewer(services: AppServices): BootHooks {
+  const { shell, configManager, databaseService, sessionManager, logger, rpcContext } = services;
+  const manager = new WebViewerManager({
+    openPage: (partition) => shell.openWebPage(partition),
+    forgetPartition: (partition) => shell.forgetWebPartition(partition),
+    getMainWindow: services.getMainWindow,
+    readSettings: () => configManager.getWebViewerConfig(),
+    readShortcuts: () => configManager.getKeyboardShortcuts(),
+    platform: process.platform === 'darwin' ? 'mac' : 'other',
+    openExternal: (url) =>
+      inBackground("[WebViewer] opening the user's browser", logger, () => shell.desktop.openExternal(url)),
+    pushLook: (tabId, look) => pushToPage(`halvoran:web-tab:${tabId}`, look),
+  });
+  const viewer = new PersistingWebViewer(manager, new WebTabsRepository(databaseService.getDb()), (error) =>
+    logger.warn('[WebViewer] The tabs could not be written down', { error: String(error) }),
+  );
+
+  const tell = (sessionId: string, event: WebTabEvent) => emitGuarded(webTabEvents, sessionId, event);
+  manager.on(WEB_VIEWER_TAB_STATE, (snapshot) => tell(snapshot.sessionId, { kind: 'state', snapshot }));
+  manager.on(WEB_VIEWER_TAB_CLOSED, ({ sessionId, ...closed }) =>
+    tell(sessionId, { kind: 'closed', ...closed }),
+  );
+  manager.on(WEB_VIEWER_CHORD, ({ sessionId, ...chord }) => tell(sessionId, { kind: 'chord', ...chord }));
+  manager.on(WEB_VIEWER_WINDOW_WANTED, ({ sessionId, tabId: byTabId, url }) => {
+    const tabId = makeWebTabId();
+    const answer = viewer.open({ sessionId, tabId, url, openedBy: 'user' });
+    if (answer.ok) tell(sessionId, { kind: 'opened', tabId, byTabId });
+  });
+  sessionManager.on('session-deleted', ({ id }) => viewer.disposeSession(id));
+  shell.messaging.on(WEB_TAB_INPUT_CHANNEL, (_, tabId: unknown, raw: unknown) => {
+    const input = webTabInputSchema.safeParse(raw);
+    if (input.success && typeof tabId === 'string') manager.handleInput(tabId, input.data);
+  });
+
+  rpcContext.webViewer = {
+    open: (args) => viewer.open({ ...args, openedBy: 'user' }),
+    restore: (sessionId) => viewer.restore(sessionId),
+    list: (sessionId) => manager.list().filter((tab) => tab.sessionId === sessionId),
+    navigate: (tabId, url) => manager.navigate(tabId, url, { byUser: true }),
+    back: (tabId) => manager.back(tabId),
+    forward: (tabId) => manager.forward(tabId),
+    reload: (tabId) => manager.reload(tabId),
+    close: (tabId) => viewer.close(tabId),
+    setVisible: (tabId, visible) => manager.setVisible(tabId, visible),
+    setBounds: (tabId, bounds) => manager.setBounds(tabId, bounds),
+    readLog: (tabId, kind, since) =>
+      manager.telemetry.read(tabId, kind, since) ?? { entries: [], cursor: since, gap: 0 },
+  };
+  return { stop: () => manager.disposeAll() };
+}

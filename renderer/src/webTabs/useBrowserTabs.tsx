@@ -1,0 +1,43 @@
+import type { Session } from '../../../shared/types/session';
+import type { WebTabSnapshot } from '../../../shared/types/webViewer';
+import { mainProcess } from '../data/mainProcess';
+import { useValue } from '../data/store';
+import type { SheetTab } from '../frame/TabbedSheets';
+import { attempt } from '../overlays/toastMessages';
+import { partsOf } from './address';
+import { BrowserSheet } from './BrowserSheet';
+import { blankTabs, removeBlankTab } from './blankTabs';
+import { useWebTabs } from './webTabsData';
+
+export function useBrowserTabs(session: Session): readonly SheetTab[] | undefined {
+  const { data, error } = useWebTabs(session.id);
+  const blank = useValue(blankTabs);
+  const known = data ?? (error ? [] : undefined);
+  return (
+    known && [
+      ...known.map((tab) => tabOf(session, tab)),
+      ...blank
+        // Its address has just been typed, and it is told of already.
+        .filter(
+          ({ sessionId, tabId }) => sessionId === session.id && !known.some((tab) => tab.tabId === tabId),
+        )
+        .map(({ tabId }) => ({
+          id: tabId,
+          name: 'New tab',
+          close: () => removeBlankTab(tabId),
+          sheet: <BrowserSheet session={session} tabId={tabId} tab={undefined} />,
+        })),
+    ]
+  );
+}
+
+const tabOf = (session: Session, tab: WebTabSnapshot): SheetTab => ({
+  id: tab.tabId,
+  name: nameOf(tab),
+  isLoading: tab.loading,
+  close: () => attempt(() => mainProcess.webViewer.close.mutate({ tabId: tab.tabId })),
+  sheet: <BrowserSheet session={session} tabId={tab.tabId} tab={tab} />,
+});
+
+const nameOf = ({ title, currentUrl }: WebTabSnapshot): string =>
+  title || partsOf(currentUrl ?? '')?.host || 'Page';
