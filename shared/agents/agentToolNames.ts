@@ -24,6 +24,10 @@ export const HALVORAN_MCP_TOOL_NAMES = [
   'halvoran_set_idea_component',
   'halvoran_update_sprint_task',
   'halvoran_update_task',
+  'halvoran_web_drive',
+  'halvoran_web_open',
+  'halvoran_web_read',
+  'halvoran_web_tabs',
 ] as const;
 
 export type AgentToolName = (typeof HALVORAN_MCP_TOOL_NAMES)[number];

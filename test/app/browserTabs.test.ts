@@ -70,6 +70,9 @@ test('a page takes clicks and keys, and is there again after a restart, still si
   await picture.click({ position: { x: 50, y: 100 } });
   await page.getByRole('tab', { name: 'Hello Ann-friend' }).waitFor();
   const shown = () => page.getByRole('textbox', { name: 'Address' }).inputValue();
+  await eventually(() =>
+    page.getByRole('button', { name: 'Back', exact: true }).getAttribute('aria-disabled'),
+  ).toBe(null);
   await page.keyboard.press('Alt+ArrowLeft');
   await eventually(shown).toBe(`http://${address}/`);
   await page.keyboard.press('Alt+ArrowRight');

@@ -2,14 +2,20 @@ import { makeWebTabId } from '../../../shared/types/webTabs';
 import { WEB_TAB_INPUT_CHANNEL, type WebTabEvent } from '../../../shared/types/webViewer';
 import { WebTabsRepository } from '../database/repositories/webTabs';
 import type { AppServices } from '../ipc/services';
-import { emitGuarded, webTabEvents } from '../orchestrator/rpc/events';
+import { emitGuarded, webConsentEvents, webTabEvents } from '../orchestrator/rpc/events';
+import { onRunTerminal } from '../orchestrator/runs/transitions';
 import { pushToPage } from '../pushToPage';
 import {
   PersistingWebViewer,
+  PROMPT_TIMEOUT_MS,
+  registerWebTools,
   WEB_VIEWER_CHORD,
+  WEB_VIEWER_NAVIGATED,
   WEB_VIEWER_TAB_CLOSED,
   WEB_VIEWER_TAB_STATE,
   WEB_VIEWER_WINDOW_WANTED,
+  WebViewerAgentOps,
+  WebViewerConsent,
   WebViewerManager,
   webTabInputSchema,
 } from '../services/webViewer';
@@ -34,18 +40,39 @@ export function composeWebViewer(services: AppServices): BootHooks {
     logger.warn('[WebViewer] The tabs could not be written down', { error: String(error) }),
   );
 
+  const consent = new WebViewerConsent({
+    clock: Date.now,
+    promptTimeoutMs: PROMPT_TIMEOUT_MS,
+    audit: (event) => viewer.audit(event),
+    tell: (event) => emitGuarded(webConsentEvents, 'changed', event),
+  });
+  registerWebTools(
+    new WebViewerAgentOps({
+      readSwitches: () => configManager.getWebViewerConfig(),
+      ...{ manager, viewer, consent },
+      audit: (event) => viewer.audit(event),
+    }),
+  );
+  // Ahead of everybody else who hears of a new page: what was allowed does not hold there.
+  manager.on(WEB_VIEWER_NAVIGATED, ({ tabId, ...next }) => consent.onNavigation(tabId, next));
+  const stopListening = onRunTerminal((runId) => consent.revokeRun(runId));
+
   const tell = (sessionId: string, event: WebTabEvent) => emitGuarded(webTabEvents, sessionId, event);
   manager.on(WEB_VIEWER_TAB_STATE, (snapshot) => tell(snapshot.sessionId, { kind: 'state', snapshot }));
-  manager.on(WEB_VIEWER_TAB_CLOSED, ({ sessionId, ...closed }) =>
-    tell(sessionId, { kind: 'closed', ...closed }),
-  );
+  manager.on(WEB_VIEWER_TAB_CLOSED, ({ sessionId, ...closed }) => {
+    if (closed.reason !== 'crashed') consent.revokeTab(closed.tabId, 'tab_closed');
+    tell(sessionId, { kind: 'closed', ...closed });
+  });
   manager.on(WEB_VIEWER_CHORD, ({ sessionId, ...chord }) => tell(sessionId, { kind: 'chord', ...chord }));
   manager.on(WEB_VIEWER_WINDOW_WANTED, ({ sessionId, tabId: byTabId, url }) => {
     const tabId = makeWebTabId();
     const answer = viewer.open({ sessionId, tabId, url, openedBy: 'user' });
     if (answer.ok) tell(sessionId, { kind: 'opened', tabId, byTabId });
   });
-  sessionManager.on('session-deleted', ({ id }) => viewer.disposeSession(id));
+  sessionManager.on('session-deleted', ({ id }) => {
+    consent.disposeSession(id);
+    viewer.disposeSession(id);
+  });
   shell.messaging.on(WEB_TAB_INPUT_CHANNEL, (_, tabId: unknown, raw: unknown) => {
     const input = webTabInputSchema.safeParse(raw);
     if (input.success && typeof tabId === 'string') manager.handleInput(tabId, input.data);
@@ -65,5 +92,20 @@ export function composeWebViewer(services: AppServices): BootHooks {
     readLog: (tabId, kind, since) =>
       manager.telemetry.read(tabId, kind, since) ?? { entries: [], cursor: since, gap: 0 },
   };
-  return { stop: () => manager.disposeAll() };
+  rpcContext.webViewerConsent = {
+    list: (sessionId) => consent.list(sessionId),
+    respond: (requestId, decision) => consent.respond(requestId, decision),
+    revoke(tabId) {
+      consent.revokeTab(tabId);
+      // Otherwise the agent that has opened the tab would go on without asking.
+      manager.claim(tabId);
+    },
+  };
+  return {
+    stop() {
+      stopListening();
+      consent.disposeAll();
+      manager.disposeAll();
+    },
+  };
 }

@@ -1,14 +1,13 @@
-import { setTimeout as wait } from 'node:timers/promises';
+import { ScriptTimeoutError } from '../utils/scriptTimeoutError';
+import { within } from '../utils/within';
 import type { DevToolsSession } from './devToolsPipe';
 import type { ScriptOptions, ShellDocument, ShellFrame } from './page';
 
 /** Scripts of ours work here in foreign documents: they share the elements with the page, and nothing else. */
 export const ISOLATED_WORLD = 'halvoran';
 
-/** The script was still running when its time was over. An endless one has been ended. */
-export class ScriptTimeoutError extends Error {
-  override readonly name = 'ScriptTimeoutError';
-}
+/** The browser ends a script that keeps running by itself, and a moment later we stop waiting for one that waits. */
+const MOMENT_MS = 100;
 
 /** One document in one frame, from its first script to the reload or navigation that ends it. */
 export class FrameDocument implements ShellDocument {
@@ -26,7 +25,7 @@ export class FrameDocument implements ShellDocument {
   async executeJavaScript(code: string, options: ScriptOptions = {}): Promise<unknown> {
     const { isIsolated = false, timeoutMs } = options;
     const uniqueContextId = isIsolated ? await this.isolatedContextId() : this.contextId;
-    const isOver = new AbortController();
+    const startedAt = performance.now();
     const evaluation = this.session.send('Runtime.evaluate', {
       expression: code,
       uniqueContextId,
@@ -34,24 +33,15 @@ export class FrameDocument implements ShellDocument {
       returnByValue: true,
       timeout: timeoutMs,
     });
-    // The browser ends a script that keeps running, but not one that waits.
-    const patience = timeoutMs && wait(timeoutMs + 100, undefined, { signal: isOver.signal, ref: false });
-    const startedAt = performance.now();
     try {
-      const answer = await (patience ? Promise.race([evaluation, patience.then(() => null)]) : evaluation);
-      if (!answer) throw new ScriptTimeoutError('The script took too long.');
-      const { result, exceptionDetails } = answer;
-      if (exceptionDetails) {
-        throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-      }
-      return result.value;
+      const { result, exceptionDetails } = await (timeoutMs
+        ? within(timeoutMs + MOMENT_MS, 'The script', evaluation)
+        : evaluation);
+      if (!exceptionDetails) return result.value;
+      throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
     } catch (error) {
       if (!timeoutMs || performance.now() - startedAt < timeoutMs) throw error;
       throw new ScriptTimeoutError('The script took too long.', { cause: error });
-    } finally {
-      evaluation.catch(() => {}); // it may fail long after we have stopped waiting
-      if (patience) patience.catch(() => {});
-      isOver.abort();
     }
   }
 

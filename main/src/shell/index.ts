@@ -18,7 +18,6 @@
 export type { AppEvents, BeforeQuitEvent, ChildProcessGone, ShellApp } from './app';
 export type { Desktop, MenuItem, MessageBoxOptions, OpenDialogAnswer, OpenDialogOptions } from './desktop';
 export type { EventSource } from './events';
-export { ScriptTimeoutError } from './frames';
 export type { MessageEvent, MessageGuard, MessageListener, Messaging } from './messaging';
 export type { FetchOptions, Net } from './net';
 export type { ConsoleMessage, FrameNavigation, ShellDocument, ShellFrame, ShellPage } from './page';

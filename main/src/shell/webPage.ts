@@ -58,6 +58,7 @@ export interface WebPage extends EventSource<WebPageEvents> {
 export const WEB_PAGE_SIZE = { width: 1280, height: 800 };
 
 const JPEG_QUALITY = 85;
+const SETTLING_MS = 300;
 
 interface OpenedPage {
   browser: BrowserProcess;
@@ -227,10 +228,11 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
   private followLoading(session: DevToolsSession, targetId: string): void {
     let hasDocument = false; // the empty page in the beginning is none
     session.on('Page.frameStartedLoading', ({ frameId }) => frameId === targetId && this.emit('loadStarted'));
-    session.on(
-      'Page.frameStoppedLoading',
-      ({ frameId }) => hasDocument && frameId === targetId && this.emit('loadStopped'),
-    );
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (!hasDocument || frameId !== targetId) return;
+      this.lookIntoHistory(session);
+      this.emit('loadStopped');
+    });
     session.on('Page.frameNavigated', ({ frame }) => {
       const { id, loaderId, url, urlFragment = '', unreachableUrl } = frame;
       if (id !== targetId) return;
@@ -264,14 +266,17 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
     }
   }
 
+  /** The page tells where it is before its browser has noted it down, so we look twice. */
   private lookIntoHistory(session: DevToolsSession): void {
-    whileItLasts(
-      readHistory(session).then(({ entries, current }) => {
-        this.canGoBack = current > 0;
-        this.canGoForward = current < entries.length - 1;
-        this.emit('changed');
-      }),
-    );
+    const look = async () => {
+      const { entries, current } = await readHistory(session);
+      const [canGoBack, canGoForward] = [current > 0, current < entries.length - 1];
+      if (canGoBack === this.canGoBack && canGoForward === this.canGoForward) return;
+      Object.assign(this, { canGoBack, canGoForward });
+      this.emit('changed');
+    };
+    whileItLasts(look());
+    setTimeout(() => whileItLasts(look()), SETTLING_MS).unref();
   }
 
   private step(by: -1 | 1): void {
