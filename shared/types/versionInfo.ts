@@ -8,4 +8,6 @@ export interface VersionInfo {
   isDemo: boolean;
   /** Only where features are shown that are still being developed. */
   buildVariant?: 'dev';
+  /** The session in whose worktree a development build runs. */
+  hostSession?: string;
 }

@@ -4,13 +4,14 @@ import { expect, test } from 'vitest';
 import { temporaryFolder } from '../builders';
 import { workspace } from '../builders/workspace';
 import { startApp } from '.';
+import { axeFaults } from './axeFaults';
 
-/** A git that takes long to remove a worktree, as it does with a large one. */
-function slowGit(): Record<string, string> {
+/** A git that does something else before it removes a worktree. */
+function gitWith(deed: string): Record<string, string> {
   const folder = temporaryFolder();
   const git = join(folder, 'git');
-  const slow = 'case "$*" in *"worktree remove"*) sleep 20 || exit 1 ;; esac';
-  writeFileSync(git, `#!/bin/sh\n${slow}\nPATH='${process.env.PATH}' exec git "$@"\n`);
+  const removal = `case "$*" in *"worktree remove"*) ${deed} ;; esac`;
+  writeFileSync(git, `#!/bin/sh\n${removal}\nPATH='${process.env.PATH}' exec git "$@"\n`);
   chmodSync(git, 0o755);
   return { PATH: `${folder}:${process.env.PATH}`, SHELL: '/bin/false' }; // which tells no other PATH
 }
@@ -25,7 +26,7 @@ async function dataWithSession() {
 
 test('a window that closes while a session is cleaned up asks, and the next start ends what was cut off', async () => {
   const { id, worktreePath, dataDirectory } = await dataWithSession();
-  const app = await startApp({ dataDirectory, env: slowGit() });
+  const app = await startApp({ dataDirectory, env: gitWith('sleep 20 || exit 1') });
   const { page } = app;
   page.on('dialog', () => {}); // the program answers it
   await page.getByText('fix-login').first().click(); // the browser asks no page that nobody has used
@@ -54,4 +55,20 @@ test('a session that is dismissed right before the window closes is gone with it
   await page.close({ runBeforeUnload: true });
   expect(await app.ended()).toBe(0);
   expect(existsSync(worktreePath)).toBe(false);
+});
+
+test('a session whose worktree stays says why, and where that can be seen to', async () => {
+  const { dataDirectory } = await dataWithSession();
+  const { page } = await startApp({
+    dataDirectory,
+    env: gitWith('sleep 2; echo "It is a mount point" >&2; exit 1'),
+  });
+  await page.getByText('fix-login').first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Dismiss session' }).click();
+  await page.getByText('Cleaning up after “fix-login”').waitFor();
+  await page.getByText('Something is left of “fix-login”').waitFor();
+  await page.getByText('It is a mount point').waitFor();
+  expect(await axeFaults(page)).toEqual([]);
+  await page.getByRole('button', { name: 'Left over' }).click();
+  await page.getByRole('heading', { name: 'Machines', level: 1 }).waitFor();
 });

@@ -4,6 +4,7 @@ import type { Messaging, ShellApp } from '../shell';
 import { appVersion } from '../utils/buildInfo';
 import { isDevBuild } from '../utils/buildVariant';
 import { locateHalvoranDirectory } from '../utils/halvoranDirectory';
+import { resolveHostSessionName } from '../utils/hostSession';
 import { requestRelaunchOnQuit } from '../utils/relaunchIntent';
 import { answering, answerRequests } from './requests';
 
@@ -32,7 +33,7 @@ export function registerAppHandlers(
         arch: process.arch,
         dataDirectory: locateHalvoranDirectory(),
         isDemo: isDemoBootActive(),
-        ...(isDevBuild() && { buildVariant: 'dev' as const }),
+        ...(isDevBuild() && { buildVariant: 'dev' as const, hostSession: resolveHostSessionName() }),
       },
     }),
   });

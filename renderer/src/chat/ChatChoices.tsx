@@ -2,18 +2,19 @@ import { useQuery } from '@tanstack/react-query';
 import { ChevronDown } from 'lucide-react';
 import type { EffortLevel } from '../../../shared/agents/effort';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
-import { runtimeSupportsEffort } from '../../../shared/agents/runtimes';
+import { runtimeSupportsEffort, runtimeSupportsFastMode } from '../../../shared/agents/runtimes';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { PermissionMode } from '../../../shared/types/permissionMode';
 import type { Session } from '../../../shared/types/session';
 import { Button } from '../components/basics/Button';
 import { queryClient } from '../data/queryClient';
 import { requests } from '../data/requests';
-import { ChoiceList, type ChoiceListProps } from '../overlays/ChoiceMenu';
+import { ChoiceList, type ChoiceListProps, type MenuChoice } from '../overlays/ChoiceMenu';
 import { attempt } from '../overlays/toastMessages';
 import { AUTO, effortChoices, PERMISSION_CHOICES, usePermissionMode } from '../sessions/agentChoices';
 import { setPermissionMode } from '../sessions/sessionChanges';
 import { useModels } from '../settings/modelChoices';
+import { isAtWork } from './panelState';
 
 /** Who answers, how hard it thinks and what it may do. They count from the next turn on. */
 export function ChatChoices({ session, panel }: { session: Session; panel: ToolPanel }) {
@@ -50,6 +51,7 @@ export function ChatChoices({ session, panel }: { session: Session; panel: ToolP
           }
         />
       )}
+      {runtimeSupportsFastMode(agentRuntime) && <FastMode panel={panel} />}
       <Choice<PermissionMode>
         label="Permission"
         shown={PERMISSION_CHOICES.find(({ id }) => id === permission)?.label ?? permission}
@@ -58,6 +60,31 @@ export function ChatChoices({ session, panel }: { session: Session; panel: ToolP
         onChange={(mode) => void setPermissionMode(session.id, mode)}
       />
     </>
+  );
+}
+
+const SPEEDS = [
+  { id: 'usual', label: 'Usual speed' },
+  { id: 'fast', label: 'Fast', about: 'It answers sooner, and costs more.' },
+] as const satisfies readonly MenuChoice<string>[];
+
+function FastMode({ panel }: { panel: ToolPanel }) {
+  const fastMode = useChatSetting(panel.id, 'fastMode', () => requests.claudePanels.getFastMode(panel.id));
+  const { data: report } = useQuery({
+    // The agent tells with each turn.
+    queryKey: ['fastModeState', panel.id, isAtWork(panel), fastMode.value],
+    queryFn: () => requests.claudePanels.getFastModeState(panel.id),
+    placeholderData: (before) => before,
+  });
+  const isResting = fastMode.value === true && report?.state === 'cooldown';
+  return (
+    <Choice<'usual' | 'fast'>
+      label="Speed"
+      shown={fastMode.value ? (isResting ? 'Fast, resting for a while' : 'Fast') : 'Usual speed'}
+      choices={SPEEDS}
+      value={fastMode.value ? 'fast' : 'usual'}
+      onChange={(id) => fastMode.change(() => requests.claudePanels.setFastMode(panel.id, id === 'fast'))}
+    />
   );
 }
 

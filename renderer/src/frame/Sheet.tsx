@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { Strip } from '../components/states/Strip';
+import { ToolServerStrip } from '../health/ToolServerStrip';
 import { useIsOnline } from './network';
 import { SheetBoundary } from './SheetBoundary';
 
@@ -16,6 +17,7 @@ export function Sheet({ head, children, foot }: SheetProps) {
   return (
     <div className="sheet">
       <OfflineStrip />
+      <ToolServerStrip />
       <SheetBoundary>
         {head}
         {children}

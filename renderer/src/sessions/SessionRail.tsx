@@ -18,8 +18,10 @@ import { useCurrentProject } from '../projects/projects';
 import { RunDoing } from '../runs/RunDoing';
 import { useSessionRuns, withRun } from '../runs/useSessionRuns';
 import { useActivity } from './activity';
+import { CleanUps } from './CleanUps';
 import { askingSessions } from './findSessions';
 import { useGitStatus } from './gitStatus';
+import { inOwnOrder, useOwnPlace } from './ownOrder';
 import { groupSessions, isBusy, isCutOff, isUnread, keepPlaces, markOf, type RailGroups } from './railGroups';
 import { sessionActions } from './sessionActions';
 import { leavingSessions } from './sessionChanges';
@@ -33,7 +35,8 @@ export function SessionRail() {
 }
 
 function ProjectSessions() {
-  const { running, idle } = useCalm(useRailGroups(), keepPlaces);
+  const { running, idle: placed } = useCalm(useRailGroups(), keepPlaces);
+  const idle = inOwnOrder(placed, useSessions() ?? []);
   const [pointed, setPointed] = useState<Session>();
   const point = ({ target }: MouseEvent) => {
     const id = target instanceof Element && target.closest<HTMLElement>('[data-item]')?.dataset.item;
@@ -44,6 +47,7 @@ function ProjectSessions() {
       <div onContextMenuCapture={point}>
         {running.length > 0 && <Group name="Running" sessions={running} />}
         {idle.length > 0 && <Group name="Idle" sessions={idle} shownAtFirst={IDLE_AT_FIRST} />}
+        <CleanUps />
       </div>
     </RightClickMenu>
   );
@@ -113,6 +117,7 @@ function SessionItem({ session: placed }: { session: Session }) {
         )
       }
       itemId={id}
+      drag={useOwnPlace(session)}
       isOpen={usePlace()?.item === id}
       isUnseen={isUnread(session)}
       onOpen={() => goTo({ view: 'session', item: id })}

@@ -40,9 +40,34 @@ export function groupSessions(sessions: readonly Session[], waiting: ReadonlySet
       .sort(
         (first, second) =>
           Number(second.isFavorite) - Number(first.isFavorite) ||
+          (first.isFavorite ? byOwnOrder(first, second) : 0) ||
           second.lastActivity.localeCompare(first.lastActivity),
       ),
   };
+}
+
+/** As the person has placed those that are kept on top. */
+export const byOwnOrder = (
+  first: Pick<Session, 'displayOrder'>,
+  second: Pick<Session, 'displayOrder'>,
+): number => (first.displayOrder ?? 0) - (second.displayOrder ?? 0);
+
+/** The new numbers of those that move, after `moved` has taken the place of `target`. */
+export function placesAfter(
+  sessions: readonly Pick<Session, 'id' | 'displayOrder'>[],
+  movedId: string,
+  targetId: string,
+) {
+  const from = sessions.findIndex(({ id }) => id === movedId);
+  const to = sessions.findIndex(({ id }) => id === targetId);
+  const moved = sessions[from];
+  if (!moved || to < 0) return [];
+  const order = sessions.filter((session) => session !== moved).toSpliced(to, 0, moved);
+  let last = -Infinity;
+  return order.flatMap(({ id, displayOrder }, index) => {
+    last = Math.max(sessions[index]?.displayOrder ?? 0, last + 1);
+    return displayOrder === last ? [] : [{ id, displayOrder: last }];
+  });
 }
 
 /** Agents at work keep their places, whatever they do. */

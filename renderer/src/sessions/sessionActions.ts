@@ -19,6 +19,7 @@ import { requests } from '../data/requests';
 import { Value } from '../data/store';
 import { goTo } from '../frame/journey';
 import { attempt } from '../overlays/toastMessages';
+import { orderActions } from './ownOrder';
 import { hasAgentAtWork } from './railGroups';
 import { dismissSession, stopSession, toggleFavourite } from './sessionChanges';
 import { CHAT_TAB } from './useChats';
@@ -109,6 +110,7 @@ export function sessionActions(session: Session): Action[] {
       icon: isFavorite ? StarOff : Star,
       run: () => toggleFavourite(session),
     },
+    ...orderActions(session),
     {
       id: 'session.tools',
       label: 'Permission, tool servers, plugins',

@@ -8,6 +8,7 @@ import { Value } from '../data/store';
 import { goTo, journey, leave } from '../frame/journey';
 import { attempt, showToast } from '../overlays/toastMessages';
 import { hasOwnBranch } from '../review/session';
+import { lookAtCleanUps } from './CleanUps';
 import { gitStatusOf } from './gitStatus';
 
 const { sessions } = mainProcess;
@@ -47,6 +48,7 @@ export function dismissSession(session: Session): void {
       attempt(async () => {
         try {
           await requests.sessions.delete(id);
+          void lookAtCleanUps();
         } finally {
           stay();
         }

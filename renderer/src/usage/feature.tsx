@@ -1,9 +1,11 @@
 /** How much of the person's subscriptions is used, at the foot of the rail. */
+import { useEffect } from 'react';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import { USAGE_PROVIDERS, type UsageWindow } from '../../../shared/types/providerUsage';
 import { Meter } from '../components/rail/Meter';
 import { fromSubscription, mainProcess, queries } from '../data/mainProcess';
 import { useLiveQuery } from '../data/useLiveQuery';
+import { useWindowFocus } from '../data/useWindowFocus';
 import type { Feature } from '../features';
 
 export const feature: Feature = {
@@ -13,6 +15,10 @@ export const feature: Feature = {
       fromSubscription(mainProcess.providerUsage.onChanged, undefined),
       (_, state) => state,
     );
+    // Each question starts a process, so nobody asks while nobody looks.
+    const ask = () => void mainProcess.providerUsage.refresh.mutate().catch(() => {});
+    useEffect(ask, []);
+    useWindowFocus(ask);
     const known = USAGE_PROVIDERS.flatMap((provider) => {
       // The most pressing comes first.
       const window = data?.[provider]?.windows.find(({ usedPercent }) => usedPercent !== null);

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { Mark, type MarkKind } from '../basics/Mark';
 import { classes } from '../classes';
 
@@ -19,9 +19,11 @@ interface RailItemProps {
   /** Something here was not seen yet. */
   isUnseen?: boolean;
   onOpen: () => void;
+  /** What makes it movable by the pointer. */
+  drag?: Pick<ComponentProps<'button'>, 'draggable' | 'onDragStart' | 'onDragEnd' | 'onDragOver' | 'onDrop'>;
 }
 
-export function RailItem({ itemId, isOpen, isUnseen, onOpen, ...content }: RailItemProps) {
+export function RailItem({ itemId, isOpen, isUnseen, onOpen, drag, ...content }: RailItemProps) {
   return (
     <button
       type="button"
@@ -29,13 +31,14 @@ export function RailItem({ itemId, isOpen, isUnseen, onOpen, ...content }: RailI
       className={classes('item', isOpen && 'on', isUnseen && 'unread')}
       aria-current={isOpen || undefined}
       onClick={onOpen}
+      {...drag}
     >
       <RailItemContent {...content} />
     </button>
   );
 }
 
-type RailItemContentProps = Omit<RailItemProps, 'itemId' | 'isOpen' | 'isUnseen' | 'onOpen'>;
+type RailItemContentProps = Omit<RailItemProps, 'itemId' | 'isOpen' | 'isUnseen' | 'onOpen' | 'drag'>;
 
 export function RailItemContent(props: RailItemContentProps) {
   const { mark, markLabel, lastOutputAt, isCalm, title, meta, about } = props;

@@ -33,6 +33,7 @@ const version: Setting = {
       <div className="setting">
         <div className="grow">
           Halvoran {running.data.version}
+          {running.data.hostSession && `, from the session “${running.data.hostSession}”`}
           <p role="status">{updateInWords(found, news, ready, isAsking)}</p>
         </div>
         {ready ? (

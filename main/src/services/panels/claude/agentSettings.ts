@@ -119,6 +119,12 @@ export class AgentSettings {
     return folder;
   }
 
+  /** The page's own looks are "paper", "light" and "dark". */
+  terminalTheme(): 'light' | 'dark' | undefined {
+    const theme = this.deps.config?.getConfig().theme;
+    return theme ? (theme === 'dark' ? 'dark' : 'light') : undefined;
+  }
+
   private defaultMode(): PermissionMode | undefined {
     return this.deps.config?.getDefaultAgentPermissionMode();
   }

@@ -20,6 +20,8 @@ export interface TerminalChoices {
   reasoningEffort?: string;
   isUltracode: boolean;
   fastMode: boolean;
+  /** Undefined leaves the agent's colours as the user has them. */
+  theme?: 'light' | 'dark';
   /** Every plugin with its switch; undefined leaves them as the user has them. */
   enabledPlugins?: Record<string, boolean>;
   /** Names of tool servers that the session has switched off. */
@@ -59,13 +61,14 @@ export function interactiveArguments(choices: TerminalChoices): string[] {
 }
 
 function inlineSettings(choices: TerminalChoices): object {
-  const { hooks, enabledPlugins, isUltracode, fastMode, isUngated, userMcps } = choices;
+  const { hooks, enabledPlugins, isUltracode, fastMode, isUngated, userMcps, theme } = choices;
   const unasked = isUngated ? [...UNASKED_TOOLS, ...userMcps.map(mcpToolPattern)] : [];
   return {
     hooks,
     ...(enabledPlugins && { enabledPlugins }),
     ...(isUltracode && { ultracode: true }),
     ...(fastMode && { fastMode: true }),
+    ...(theme && { theme }),
     permissions: { allow: [mcpToolPattern(HALVORAN_MCP_SERVER_NAME), ...unasked] },
   };
 }

@@ -83,6 +83,7 @@ export class TerminalComposer {
       reasoningEffort,
       isUltracode: options.effort === 'ultracode',
       fastMode: options.fastMode === true,
+      theme: settings.terminalTheme(),
       enabledPlugins: buildExclusiveEnabledPluginsMap(plugins, installedPluginIds()),
       disabledMcps: settings.resolveSessionDisabledMcps(host),
       userMcps: isUngated ? Object.keys(settings.userMcpServers(host)) : [],
