@@ -209,8 +209,8 @@ export class SprintLaneStore {
   }
 
   /** Part of the caller's transaction. Answers how many lanes begin anew. */
-  resetFailedLanes(batchId: string): number {
-    const taskIds = requeueFailedLanes(this.db, batchId);
+  resetFailedLanes(batchId: string, { alsoAtWork = false } = {}): number {
+    const taskIds = requeueFailedLanes(this.db, batchId, alsoAtWork);
     if (taskIds.length === 0) return 0;
     for (const runId of selectRunIdsOfBatch(this.db, batchId)) {
       this.options.retireLaneRequests?.(runId, taskIds);

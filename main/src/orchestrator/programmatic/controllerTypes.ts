@@ -213,6 +213,8 @@ export interface FanOutDriver {
   resolveItems(runId: string, over: string): string[];
   /** Those that `resolveItems` leaves out, and how each ended. */
   settledItems?(runId: string, over: string): Map<string, 'integrated' | 'failed'>;
+  /** Where the items stood that an earlier walk has left in the middle of their work. */
+  cutOffItems?(runId: string, over: string): Map<string, CutOffLane>;
   /** What each item waits for. */
   dependencies?(runId: string, over: string): Map<string, string[]>;
   /** The paths that each item will probably change. */
@@ -224,6 +226,11 @@ export interface FanOutDriver {
   /** Both probes are read together: without them, nobody looks at what a lane leaves behind. */
   readLaneStart?(lane: LaneAddress): Promise<LaneStartReading>;
   readLaneEnd?(lane: LaneAddress & { start: LaneStartReading }): Promise<LaneEndReading>;
+}
+
+export interface CutOffLane {
+  stepId: string;
+  attempt: number;
 }
 
 export interface LaneAddress {

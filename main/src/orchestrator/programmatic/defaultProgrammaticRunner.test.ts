@@ -165,20 +165,26 @@ test('no agent works where another one has deleted the worktree', async () => {
   expect(spawns.map(({ agentInvocationStepId }) => agentInvocationStepId)).toEqual(['a']);
 });
 
-test('a lane that a restart cut off begins anew, and finished ones stay finished', async () => {
-  const { board, db, lanes, logger, runId, run, spawns } = runOf(workflowOf(lanesStep(['implement'])));
+test('a lane that a restart cut off goes on with its step, and finished ones stay finished', async () => {
+  const { board, db, lanes, logger, runId, run, spawns } = runOf(
+    workflowOf(lanesStep(['implement', 'code-review'])),
+  );
   const tasks = await Promise.all(['a', 'b', 'c', 'd'].map(() => board.add('task')));
   const [cut, done, failed, waiting] = tasks as [string, string, string, string];
   const { batchId } = lanes.createForRun(1, 'sdk', tasks);
   db.prepare('UPDATE workflow_runs SET batch_id = ? WHERE id = ?').run(batchId, runId);
   insertRow(db, 'task_dependencies', { task_id: waiting, depends_on_task_id: failed });
-  lanes.updateLane({ runId, batchId, taskId: cut, status: 'running', attempt: 2 });
+  lanes.updateLane({
+    ...{ runId, batchId, taskId: cut },
+    ...{ status: 'running', currentStepId: 'code-review', attempt: 2 },
+  });
   lanes.updateLane({ runId, batchId, taskId: done, status: 'integrated' });
   lanes.updateLane({ runId, batchId, taskId: failed, status: 'failed' });
   await run();
-  expect(spawns.map(({ spawnKey }) => spawnKey)).toEqual([`${runId}:${cut}`]);
+  const turns = spawns.map(({ spawnKey, agentInvocationStepId }) => [spawnKey, agentInvocationStepId]);
+  expect(turns).toEqual([[`${runId}:${cut}`, 'code-review']]);
   const states = lanes.listLanes(batchId).map(({ status, attempts }) => `${status} ${attempts}`);
-  expect(states).toEqual(['integrated 0', 'integrated 0', 'failed 0', 'blocked 0']);
+  expect(states).toEqual(['integrated 2', 'integrated 0', 'failed 0', 'blocked 0']);
 
   const driver = createSprintFanOutDriver({ db, lanes, logger }, batchId);
   driver.driveLane({ runId, itemId: done, currentStepId: 'gone', allowedStepIds: ['implement'] });

@@ -5,7 +5,7 @@ import {
   type WorkflowStep,
 } from '../../../../shared/types/workflows';
 import { errorMessage } from '../../utils/errorMessage';
-import type { FanOutDriver, LaneWrite, StepContext } from './controllerTypes';
+import type { CutOffLane, FanOutDriver, LaneWrite, StepContext } from './controllerTypes';
 import { LaneTriage } from './laneTriage';
 import { SystemicParks } from './systemicParks';
 import type { Walk } from './walk';
@@ -25,6 +25,7 @@ export class FanOut {
   private readonly slots = new Map<string, number>();
   /** Lanes that were ever at work beside another one. */
   private readonly overlapped = new Set<string>();
+  private readonly cutOff: Map<string, CutOffLane>;
   /** Failed, but nobody needs to wait for them. */
   private readonly released = new Set<string>();
   private prerequisites = new Map<string, string[]>();
@@ -50,6 +51,8 @@ export class FanOut {
     this.maxConcurrency = effectiveMaxConcurrency(step.fanOut);
     this.triage = new LaneTriage(this, items.length);
     for (const [itemId, state] of settled) this.states.set(itemId, state);
+    const readCutOff = () => driver.cutOffItems?.(walk.runId, step.fanOut.over);
+    this.cutOff = new Map(walk.tell('reading the lanes that were cut off', readCutOff));
     this.take(items);
   }
 
@@ -128,6 +131,13 @@ export class FanOut {
     if (this.slots.size > 1) for (const active of this.slots.keys()) this.overlapped.add(active);
     this.states.set(itemId, 'active');
     return slot;
+  }
+
+  /** Where the lane goes on. Only once: one that this walk itself puts back begins anew. */
+  takeCutOff(itemId: string): CutOffLane | undefined {
+    const lane = this.cutOff.get(itemId);
+    this.cutOff.delete(itemId);
+    return lane;
   }
 
   deactivate(itemId: string): void {

@@ -317,3 +317,17 @@ test('build output in a commit never passes', async () => {
   await alone.walk.run();
   expect(alone.lanes.ends()).toEqual(['t1 failed']);
 });
+
+test.each([
+  ['implement', 'implement code-review task-verify'],
+  ['code-review', 'code-review task-verify'],
+  ['awaiting-verify', 'task-verify'], // whose word on how to look at the task is gone
+  ['a step of earlier times', 'implement code-review task-verify'],
+])('a lane that was cut off at "%s" goes on with %s', async (stepId, steps) => {
+  const chain = ['implement', 'code-review', 'task-verify', 'visual-verify'];
+  const cutOffItems = () => new Map([['t1', { stepId, attempt: 2 }]]);
+  const { walk, tries, lanes } = sprintOf({ chain, driver: { cutOffItems } });
+  await walk.run();
+  expect(tries().replaceAll('#2', '')).toBe(steps);
+  expect(lanes.ends()).toEqual(['t1 integrated']);
+});

@@ -68,8 +68,13 @@ export class LaneWalk {
 
   async run(): Promise<LaneOutcome> {
     const { fanOut, itemId } = this;
-    const first = fanOut.inner.find(({ id }) => !this.isSkipped(id));
-    fanOut.drive(itemId, withoutAbsent({ status: 'running', currentStepId: first?.id }));
+    const cutOff = fanOut.takeCutOff(itemId);
+    if (cutOff) {
+      this.index = this.whereToGoOn(cutOff.stepId);
+      this.attempt = cutOff.attempt;
+    }
+    const first = fanOut.inner.slice(this.index).find(({ id }) => !this.isSkipped(id));
+    this.write(withoutAbsent({ status: 'running', currentStepId: first?.id }));
     await fanOut.retireRequests(itemId);
     const { driver, walk } = fanOut;
     const lane = { runId: walk.runId, itemId };
@@ -82,6 +87,14 @@ export class LaneWalk {
       const isFailing = end?.kind === 'failed' && !end.persisted;
       if (end && !(isFailing && (await this.takeRewind()))) return end;
     }
+  }
+
+  /** Nobody knows any more how to look at the task, so its verifier says so once more. */
+  private whereToGoOn(stepId: string): number {
+    const look = this.fanOut.inner.findIndex(isVisualVerify);
+    const index = stepId === AWAITING_VERIFY_STEP ? look : this.indexOf(stepId);
+    const verifier = this.indexOf(TASK_VERIFY_STEP);
+    return Math.max(verifier >= 0 && index > verifier && index <= look ? verifier : index, 0);
   }
 
   private isSkipped(stepId: string): boolean {

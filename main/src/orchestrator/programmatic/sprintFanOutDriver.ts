@@ -42,6 +42,12 @@ export function createSprintFanOutDriver(
       rowsOf(over).flatMap(({ taskId, status }) => (isSettled(status) ? [] : [taskId])),
     settledItems: (_runId, over) =>
       new Map(rowsOf(over).flatMap(({ taskId, status }) => (isSettled(status) ? [[taskId, status]] : []))),
+    cutOffItems: (_runId, over) =>
+      new Map(
+        rowsOf(over).flatMap(({ taskId, status, currentStepId: stepId, attempts }) =>
+          status === 'running' && stepId ? [[taskId, { stepId, attempt: Math.max(attempts, 1) }]] : [],
+        ),
+      ),
     dependencies: (_runId, over) => othersOf(prerequisites, over),
     expectedFiles: (_runId, over) => othersOf(files, over),
     driveLane: (lane) => {

@@ -91,7 +91,7 @@ export async function rewindRunHandler(
     const columns = { current_step_id: stepId };
     const move = moveRun(db, runId, { from, to: 'starting', isRevival: true, columns });
     if (!move) return null; // before anything else is written
-    if (run.batch_id && resetsLanes) lanes.resetFailedLanes(run.batch_id);
+    if (run.batch_id && resetsLanes) lanes.resetFailedLanes(run.batch_id, { alsoAtWork: true });
     if (run.batch_id) lanes.reopenBatch(run.batch_id); // a failed sprint could not end any more
     const summary = 'materialized at rewind: every sprint lane already integrated';
     for (const { id, phaseId } of kept) {

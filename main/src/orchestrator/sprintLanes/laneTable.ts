@@ -125,16 +125,16 @@ export function deleteLane(db: DatabaseLike, batchId: string, taskId: string): b
   return deleteQueuedLane(db).run(batchId, taskId).changes === 1;
 }
 
-const requeue = statement<[now: string, batchId: string], { taskId: string }>(`
+const requeue = statement<[now: string, batchId: string, alsoFrom: SprintLaneStatus], { taskId: string }>(`
   UPDATE sprint_batch_tasks SET status = 'queued', current_step_id = NULL, attempts = 0, updated_at = ?
-  WHERE batch_id = ? AND status = 'failed'
+  WHERE batch_id = ? AND status IN ('failed', ?)
   RETURNING task_id AS taskId`);
 
-/** Answers their tasks. The lanes begin anew, at the first step and attempt. */
-export function requeueFailedLanes(db: DatabaseLike, batchId: string): string[] {
+/** Answers their tasks. The lanes begin anew, at the first step and attempt; those at work too, if need be. */
+export function requeueFailedLanes(db: DatabaseLike, batchId: string, alsoAtWork = false): string[] {
   const now = new Date().toISOString();
   return requeue(db)
-    .all(now, batchId)
+    .all(now, batchId, alsoAtWork ? 'running' : 'failed')
     .map(({ taskId }) => taskId);
 }
 
