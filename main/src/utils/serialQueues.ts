@@ -12,4 +12,10 @@ export class SerialQueues<Key> {
     }
     return queue;
   }
+
+  /** For keys that come and go. Whoever needs the queue again gets a new one. */
+  forgetIdle(key: Key): void {
+    const queue = this.queues.get(key);
+    if (queue && queue.size + queue.pending === 0) this.queues.delete(key);
+  }
 }
