@@ -8,8 +8,10 @@ export const HALVORAN_MCP_TOOL_PREFIX = `mcp__${HALVORAN_MCP_SERVER_NAME}__`;
  * anyone being asked. Letters and "_" only: some agents turn everything else into "_".
  */
 export const HALVORAN_MCP_TOOL_NAMES = [
+  'halvoran_ack_design_feedback',
   'halvoran_create_sprint_batch',
   'halvoran_create_task',
+  'halvoran_get_design_context',
   'halvoran_get_idea_components',
   'halvoran_get_run',
   'halvoran_get_task',
@@ -21,6 +23,7 @@ export const HALVORAN_MCP_TOOL_NAMES = [
   'halvoran_report_step',
   'halvoran_request_user_input',
   'halvoran_resolve_finding',
+  'halvoran_save_design_draft',
   'halvoran_set_idea_component',
   'halvoran_update_sprint_task',
   'halvoran_update_task',

@@ -143,8 +143,11 @@ function claudeCollaborators(
   services: AppServices,
   managersByLane: ReadonlyMap<AgentLane, AbstractCliManager>,
 ): Partial<ClaudeCollaborators> {
-  let ideaBriefing: string | undefined; // read once, since a change would start each agent anew
+  // Read once, since a change would start each agent anew.
+  let ideaBriefing: string | undefined;
+  let designBriefing: string | undefined;
   return {
+    designBriefing: () => (designBriefing ??= readBriefing('design')),
     ideaBriefing: () => (ideaBriefing ??= readBriefing('idea-session')),
     isWorktreeInUse: (worktreePath) =>
       [...managersByLane.values()].some(

@@ -1,15 +1,76 @@
+import { randomUUID } from 'node:crypto';
 import { cpus, loadavg } from 'node:os';
+import { DESIGN_KICKOFF_PROMPT } from '../../../shared/types/designKickoff';
 import { loadCanonicalPrototypeHtml } from '../ipc/artifactHtml';
 import { registerDesignPrototypeHandlers } from '../ipc/designPrototypes';
 import { registerScriptedFrameOrigin, unregisterScriptedFrameOrigin } from '../ipc/frameNavigationGuard';
 import type { AppServices } from '../ipc/services';
-import { ArtifactRouter } from '../orchestrator/artifactRouter';
+import { ArtifactRouter, type CurrentPrototype } from '../orchestrator/artifactRouter';
+import { makeDatabaseLike } from '../orchestrator/databaseLike';
+import {
+  DesignFeedbackOutbox,
+  DesignHandoffService,
+  recoverDesignHandoffs,
+  registerDesignTools,
+} from '../orchestrator/design';
+import type { DesignLaunchFailure } from '../orchestrator/design/designSessionLaunch';
+import { setDesignBatchNotifier } from '../orchestrator/feedback/designBatchNotifier';
+import { FeedbackRouter } from '../orchestrator/feedbackRouter';
+import { findIdeaBusyReason } from '../orchestrator/ideaBusy';
+import { IdeaComponentRouter } from '../orchestrator/ideaComponents';
+import { DESIGN_MODE_OPTION } from '../orchestrator/questionGateEffects';
+import { QuestionRouter } from '../orchestrator/questionRouter';
+import { ReviewItemRouter } from '../orchestrator/reviewItemRouter';
+import { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
 import { pushToPage } from '../pushToPage';
 import { DesignFrameWatchdog, DesignPrototypeServerManager, FrameProcesses } from '../services/previews';
+import { createDesignSession } from '../services/sessions/designSession';
+import { validateDesignIdeaLink } from '../services/sessions/ideaLinks';
+import { errorMessage } from '../utils/errorMessage';
+import { getHalvoranSubdirectory } from '../utils/halvoranDirectory';
 import type { BootHooks } from './bootStep';
+import { quickSessionServices } from './chatComposition';
 
-/** Lets people shape a prototype together with an agent. */
+/** Where each idea has the pages that were approved for it. */
+export const designsFolder = () => getHalvoranSubdirectory('artifacts', 'designs');
+
+/** Lets people shape the design of an idea together with an agent. */
 export function composeDesignMode(services: AppServices): BootHooks {
+  const { databaseService, logger } = services;
+  const db = makeDatabaseLike(databaseService);
+  const artifacts = ArtifactRouter.getInstance();
+  const prototypeServers = servePrototypes(services);
+
+  registerDesignTools({ db });
+  const { depsBag } = DesignHandoffService.initialize({
+    ...{ db, artifacts, logger },
+    snapshotBaseDir: designsFolder(),
+    loadPrototypeHtml: (prototype) => loadPage(services, prototype),
+    announceIdeaChange: (ideaId) => TaskChangeRouter.getInstance().announceIdeaChange(ideaId),
+    ideaComponentRouter: IdeaComponentRouter.getInstance(),
+  });
+  const outbox = new DesignFeedbackOutbox({
+    ...{ db, artifacts, logger },
+    feedbackRouter: FeedbackRouter.getInstance(),
+    dispatchTurn: ({ sessionId, prompt }) => sayInDesignSession(services, sessionId, prompt),
+  });
+  setDesignBatchNotifier((batchId) => void outbox.drive(batchId, 'sent'));
+  launchDesignSessions(services);
+
+  return {
+    recover: { designHandoffs: () => recoverDesignHandoffs(depsBag) },
+    afterFirstPaint: () => outbox.recoverOnBoot(),
+    pause: () => setDesignBatchNotifier(undefined),
+    windowClosed: () => prototypeServers.stopAll(),
+    stop: () => prototypeServers.stopAll(),
+  };
+}
+
+function loadPage(services: AppServices, { runId, atype, committed }: CurrentPrototype) {
+  return loadCanonicalPrototypeHtml(services, { runId, atype, committed });
+}
+
+function servePrototypes(services: AppServices): DesignPrototypeServerManager {
   const { shell, logger } = services;
   const frames = new FrameProcesses(logger);
   const watchdog = new DesignFrameWatchdog({
@@ -28,7 +89,7 @@ export function composeDesignMode(services: AppServices): BootHooks {
   const prototypeServers = new DesignPrototypeServerManager({
     async loadHtml(runId) {
       const prototype = await ArtifactRouter.getInstance().findCurrentPrototype([runId]);
-      return prototype && loadCanonicalPrototypeHtml(services, prototype);
+      return prototype && loadPage(services, prototype);
     },
     watchdog,
     registerOrigin: registerScriptedFrameOrigin,
@@ -37,8 +98,56 @@ export function composeDesignMode(services: AppServices): BootHooks {
     logger,
   });
   registerDesignPrototypeHandlers(shell.messaging, { prototypeServers, logger });
-  return {
-    windowClosed: () => prototypeServers.stopAll(),
-    stop: () => prototypeServers.stopAll(),
-  };
+  return prototypeServers;
+}
+
+/** The session's chat shows it like a message of the person. */
+async function sayInDesignSession(services: AppServices, sessionId: string, text: string): Promise<void> {
+  const { databaseService, panelManager, chats } = services;
+  if (!databaseService.getSession(sessionId)) throw new Error(`design session ${sessionId} no longer exists`);
+  const panel = panelManager.getPanelsForSession(sessionId).find(({ type }) => type === 'claude');
+  if (!panel) throw new Error(`design session ${sessionId} has no Claude panel to deliver the turn to`);
+  await chats.send(panel, { text, id: randomUUID() });
+}
+
+/** For a run whose gate a person answers with the wish to design the idea first. */
+function launchDesignSessions(services: AppServices): void {
+  const { databaseService, panelManager, logger } = services;
+  const db = makeDatabaseLike(databaseService);
+  QuestionRouter.getInstance().setDesignSessionLaunchDeps({
+    validateIdeaLink(ideaId, projectId, runId) {
+      const link = validateDesignIdeaLink(db, ideaId, projectId);
+      const busy = link.ok && findIdeaBusyReason(db, ideaId, runId);
+      return busy ? { ok: false, error: busy.message } : link;
+    },
+    createDesignSession: ({ projectId, ideaId }) =>
+      createDesignSession(quickSessionServices(services), ideaId, { projectId }),
+    async kickoffDesignPanel({ sessionId }) {
+      const panel = await panelManager.createPanel({ sessionId, type: 'claude', title: 'Chat' });
+      await services.chats.open(panel);
+      await sayInDesignSession(services, sessionId, DESIGN_KICKOFF_PROMPT);
+    },
+    dismissSession: (sessionId) => quickSessionServices(services).discardSession(sessionId),
+    reportLaunchFailure: (failure) =>
+      reportLaunchFailure(failure).catch((error: unknown) => {
+        const { ideaId, runId } = failure;
+        const context = { ideaId, runId, error: errorMessage(error) };
+        logger.error('[Main] design-mode fork: failed to report launch failure', context);
+      }),
+  });
+  logger.info('[Main] design-mode-fork launch deps wired');
+}
+
+function reportLaunchFailure({ projectId, ideaId, runId, error }: DesignLaunchFailure) {
+  return ReviewItemRouter.getInstance().applyReviewItem(projectId, {
+    ...{ op: 'create', actor: 'orchestrator', kind: 'finding', severity: 'error', blocking: false, runId },
+    title: 'Design mode launch failed',
+    body:
+      `The approve-idea gate's design-mode fork could not launch a design session for idea ${ideaId} (run ${runId}): ` +
+      `${error}\n\nOpen the idea's prototype from the backlog and start a design session manually, or re-run the ` +
+      `planner and pick "${DESIGN_MODE_OPTION}" again.`,
+    entityType: 'idea',
+    entityId: ideaId,
+    payload: { kind: 'finding', category: 'design-mode-launch' },
+  });
 }

@@ -17,8 +17,8 @@ import { buildQuestionCreatedEvent } from '../orchestrator/questionListing';
 import { type QuestionRequest, QuestionRouter } from '../orchestrator/questionRouter';
 import { ReviewItemRouter } from '../orchestrator/reviewItemRouter';
 import { approvalEvents, emitGuarded, questionEvents } from '../orchestrator/rpc/events';
-import { getHalvoranSubdirectory } from '../utils/halvoranDirectory';
 import type { BootHooks } from './bootStep';
+import { designsFolder } from './designModeComposition';
 
 /** Everything that waits for a person. Everybody else reaches it through `getInstance()`. */
 export function createInbox(services: AppServices): BootHooks {
@@ -36,7 +36,7 @@ export function createInbox(services: AppServices): BootHooks {
           ...{ db, logger },
           artifacts: ArtifactRouter.getInstance(),
           ideaComponentRouter: IdeaComponentRouter.getInstance(),
-          snapshotBaseDir: getHalvoranSubdirectory('artifacts', 'designs'),
+          snapshotBaseDir: designsFolder(),
           loadPrototypeHtml: ({ runId, atype }) => loadCanonicalPrototypeHtml(services, { runId, atype }),
         },
         run,

@@ -18,7 +18,7 @@ import { selectRun } from '../orchestrator/workflowStore';
 import type { ConfigManager } from '../services/configManager';
 import type { Messaging } from '../shell';
 import { getHalvoranSubdirectory } from '../utils/halvoranDirectory';
-import { injectAfterLeadingDoctype } from '../utils/injectAfterLeadingDoctype';
+import { withContentPolicy } from '../utils/injectAfterLeadingDoctype';
 import { answering, answerRequests, refuse } from './requests';
 import { validateInput } from './validateInput';
 
@@ -58,7 +58,7 @@ export function registerArtifactHtmlHandlers(
         const html = await loadCanonicalPrototypeHtml(deps, input.value);
         return html === null
           ? refuse('This prototype has no page')
-          : { success: true, data: { html: injectPrototypeCsp(html, input.value.atype) } };
+          : { success: true, data: { html: withContentPolicy(html, POLICIES[input.value.atype]) } };
       }),
   });
 }
@@ -86,9 +86,4 @@ async function loadCommittedStoreHtml(
   if (!project?.path) return null;
   const store = resolveArtifactCommitDir(project.path, configManager.getArtifactCommitDir());
   return loadCommittedHtml(store, runId, atype);
-}
-
-function injectPrototypeCsp(html: string, atype: PrototypeType): string {
-  const policy = `<meta http-equiv="Content-Security-Policy" content="${POLICIES[atype]}">`;
-  return injectAfterLeadingDoctype(html, policy);
 }

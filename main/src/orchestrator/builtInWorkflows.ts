@@ -15,7 +15,7 @@ export function buildBuiltInWorkflows(): (BuiltInWorkflow & { name: HalvoranWork
 }
 
 /** What an agent is told that works with a person outside every workflow, and whose document ships with them. */
-export function readBriefing(name: 'idea-session'): string {
+export function readBriefing(name: 'idea-session' | 'design'): string {
   return parseMarkdownFrontmatter(readFileSync(shippedFile(`orchestrator/workflows/${name}.md`), 'utf8'))
     .body;
 }

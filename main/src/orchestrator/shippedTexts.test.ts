@@ -9,9 +9,11 @@ import { registerArtifactTool } from './artifacts';
 import { registerBacklogTools } from './backlog';
 import { buildBuiltInWorkflows } from './builtInWorkflows';
 import { renderCustomFlowPrompt } from './customFlowPrompt';
+import { registerDesignTools } from './design';
 import { registerIdeaComponentTools } from './ideaComponents';
 import { registerFindingTools, registerQuestionTool } from './inbox';
 import { registerRunTool } from './mcpServer';
+import type { AgentCallerKind } from './mcpServer/agentCaller';
 import { findAgentTool } from './mcpServer/toolRegistry';
 import { composeStepPrompt } from './programmatic/stepPrompt';
 import { renderWorkflowPromptForRuntime } from './prompts/runtimeEnvelopes';
@@ -29,14 +31,16 @@ beforeEach(() => {
   registerRunTool({ db });
   registerArtifactTool({ db, resolveRunFolder: () => '' });
   registerIdeaComponentTools({ db });
+  registerDesignTools({ db });
 });
 
-function unknownTools(text: string, reader: 'flow' | 'chat', withheld: string[] = []): string[] {
+function unknownTools(text: string, reader: AgentCallerKind, withheld: string[] = []): string[] {
   const named = new Set(Array.from(text.matchAll(/halvoran_[a-z_]*[a-z]/g), ([name]) => name));
   const known: readonly string[] = [...HALVORAN_MCP_TOOL_NAMES, ...AWAITED];
   return [...named].filter((name) => {
     const callers: readonly string[] = findAgentTool(name)?.callers ?? [reader];
-    return !known.includes(name) || !callers.includes(reader) || withheld.includes(name);
+    const isOffered = callers.includes(reader) || (reader === 'design' && callers.includes('chat'));
+    return !known.includes(name) || !isOffered || withheld.includes(name);
   });
 }
 
@@ -81,7 +85,10 @@ test.each(workflows)('whoever does one step of $name is told of tools that it ha
   expect(prompts.join('\n')).not.toMatch(BROKEN_HEADING);
 });
 
-test('whoever talks about an idea is told of tools that it has', () => {
-  const briefing = readFileSync(shippedFile('orchestrator/workflows/idea-session.md'), 'utf8');
-  expect(unknownTools(briefing, 'chat')).toEqual([]);
+test.each([
+  ['talks about', 'idea-session', 'chat'],
+  ['designs', 'design', 'design'],
+] as const)('whoever %s an idea is told of tools that it has', (_, name, caller) => {
+  const briefing = readFileSync(shippedFile(`orchestrator/workflows/${name}.md`), 'utf8');
+  expect(unknownTools(briefing, caller)).toEqual([]);
 });

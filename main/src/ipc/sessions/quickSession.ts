@@ -5,8 +5,6 @@ import { PERMISSION_MODES } from '../../../../shared/types/permissionMode';
 import type { QuickSession, QuickSessionRequest } from '../../../../shared/types/quickSession';
 import type { RequestEnvelope } from '../../../../shared/types/requestEnvelope';
 import { QUICK_SESSION_WORKTREE_MODES } from '../../../../shared/types/worktreeMode';
-import { statement } from '../../database/statement';
-import { runClaudeSdkSessionPreflights } from '../../services/claudeSdkPreflight';
 import type { ConfigManager } from '../../services/configManager';
 import { isPtyLane, resolvePanelLane } from '../../services/panelLanes';
 import type { PanelManager } from '../../services/panelManager';
@@ -15,10 +13,10 @@ import {
   type QuickSessionPlan,
   type QuickSessionServices,
 } from '../../services/quickSessionCore';
-import { validateDesignIdeaLink } from '../../services/sessions/ideaLinks';
+import { createDesignSession, DesignSessionError } from '../../services/sessions/designSession';
 import type { Messaging } from '../../shell';
 import type { Chats } from '../chat';
-import { answeringWithReason, answerRequests, type Refusal, refuse } from '../requests';
+import { answeringWithReason, answerRequests, refuse } from '../requests';
 import { validateInput } from '../validateInput';
 
 export interface QuickSessionDeps extends QuickSessionServices {
@@ -59,7 +57,13 @@ export function registerQuickSessionHandlers(
     [CHANNEL]: (given) =>
       answeringWithReason(deps.logger, 'Failed to create the session', async () => {
         const request = validateInput(quickSessionRequest, given, CHANNEL);
-        return request.ok ? openQuickSession(deps, request.value) : refuse(request.error);
+        if (!request.ok) return refuse(request.error);
+        try {
+          return await openQuickSession(deps, request.value);
+        } catch (error) {
+          if (error instanceof DesignSessionError) return refuse(error.message); // nothing has failed
+          throw error;
+        }
       }),
   });
 }
@@ -69,24 +73,29 @@ async function openQuickSession(
   request: QuickSessionRequest,
 ): Promise<RequestEnvelope<QuickSession>> {
   const { designIdeaId, claudeConfig } = request;
-  const refusal = designIdeaId && (await objectionToDesign(deps, designIdeaId, request.projectId));
-  if (refusal) return refusal;
-
-  const session = await createQuickSessionCore(deps, planOf(request, deps.configManager));
-  if (designIdeaId) linkIdea(deps, session.sessionId, designIdeaId);
+  const plan = planOf(request, deps.configManager);
+  const session = designIdeaId
+    ? await createDesignSession(deps, designIdeaId, plan)
+    : await createQuickSessionCore(deps, plan);
   const claudePanelId = await openTerminal(deps, session.sessionId, claudeConfig);
   return { success: true, data: { ...session, ...(claudePanelId && { claudePanelId }) } };
 }
 
 function planOf(request: QuickSessionRequest, configManager: ConfigManager): QuickSessionPlan {
-  const { branchName, worktreeMode, designIdeaId, effort, claudeConfig: _ofItsChat, ...wishes } = request;
+  const {
+    branchName,
+    worktreeMode,
+    effort,
+    designIdeaId: _asked,
+    claudeConfig: _ofItsChat,
+    ...wishes
+  } = request;
   const place = worktreeMode ?? configManager.getQuickSessionWorktreeMode();
   return {
     ...wishes,
-    worktreeName: branchName,
+    ...(branchName && { worktreeName: branchName }),
     inPlace: place === 'in-place',
     ...(effort && { ...ULTRACODE_AGENT, effort }),
-    ...(designIdeaId && DESIGN_AGENT),
   };
 }
 
@@ -95,35 +104,6 @@ const ULTRACODE_AGENT = {
   agentProvider: 'claude',
   agentRuntime: 'claude-interactive',
 } as const satisfies Partial<QuickSessionPlan>;
-
-/** Design sessions need tools that only this runtime has, whatever else was asked for. */
-const DESIGN_AGENT = {
-  substrate: 'sdk',
-  agentProvider: 'claude',
-  agentRuntime: 'claude-sdk',
-  effort: undefined,
-  requireSdkSubstrate: true,
-} as const satisfies Partial<QuickSessionPlan>;
-
-async function objectionToDesign(
-  { databaseService, configManager }: QuickSessionDeps,
-  ideaId: string,
-  projectId: number,
-): Promise<Refusal | undefined> {
-  const link = validateDesignIdeaLink(databaseService.getDb(), ideaId, projectId);
-  if (!link.ok) return refuse(link.error);
-  const preflight = await runClaudeSdkSessionPreflights(configManager);
-  return preflight.ok ? undefined : refuse(preflight.message);
-}
-
-const stampIdea = statement<[ideaId: string, sessionId: string]>(
-  'UPDATE sessions SET design_idea_id = ? WHERE id = ?',
-);
-
-function linkIdea({ databaseService, sessionManager }: QuickSessionDeps, sessionId: string, ideaId: string) {
-  stampIdea(databaseService.getDb()).run(ideaId, sessionId);
-  sessionManager.refreshSessionFromDatabase(sessionId);
-}
 
 /** A session in a terminal begins with its chat, whose agent is there when the user first looks. */
 async function openTerminal(

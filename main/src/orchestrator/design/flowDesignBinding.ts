@@ -1,4 +1,3 @@
-import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
 import { statement } from '../../database/statement';
@@ -6,6 +5,8 @@ import { errorMessage } from '../../utils/errorMessage';
 import { replaceFile } from '../../utils/replaceFile';
 import type { ArtifactRouter, CurrentPrototype } from '../artifactRouter';
 import type { IdeaComponentRouter } from '../ideaComponents/ideaComponentRouter';
+import { listRunOwnedOrBatchIdeaIds } from '../runEntityOwnership';
+import { getCurrentApprovedDesign, publishApprovedDesign } from './approvedDesigns';
 
 export interface FlowDesignBindingDeps {
   db: DatabaseLike;
@@ -85,53 +86,32 @@ async function bind(
   return db.transaction(() => {
     const reason = reasonToKeep(db, binding, revision); // somebody may have approved another one meanwhile
     if (reason) return reason;
-    const now = new Date().toISOString();
-    supersede(db).run(now, ideaId);
-    const id = `apd_${randomBytes(10).toString('hex')}`;
-    insert(db).run({ id, ideaId, projectId, artifactId, revision, path, now, runId });
+    publishApprovedDesign(db, {
+      ...{ ideaId, projectId },
+      handoffId: null,
+      sessionId: null,
+      draftRevision: 0,
+      prototypeArtifactId: artifactId,
+      prototypeRevision: revision,
+      snapshotPath: path,
+      approvedAt: new Date().toISOString(),
+      source: 'flow',
+      sourceRunId: runId,
+    });
     return undefined;
   })();
 }
-
-const currentDesign = statement<
-  [ideaId: string],
-  { source: string; runId: string | null; revision: number }
->(`
-  SELECT source, source_run_id AS runId, prototype_revision AS revision
-  FROM approved_designs WHERE idea_id = ? AND superseded_at IS NULL`);
 
 function reasonToKeep(
   db: DatabaseLike,
   { runId, ideaId }: Binding,
   revision: number,
 ): SkipReason | undefined {
-  const current = currentDesign(db).get(ideaId);
+  const current = getCurrentApprovedDesign(db, ideaId);
   if (current?.source === 'design-mode') return 'designed-in-design-mode';
-  const isSame = current?.runId === runId && current.revision === revision;
+  const isSame = current?.sourceRunId === runId && current.prototypeRevision === revision;
   return isSame ? 'already-bound' : undefined;
 }
-
-const supersede = statement<[now: string, ideaId: string]>(
-  'UPDATE approved_designs SET superseded_at = ? WHERE idea_id = ? AND superseded_at IS NULL',
-);
-
-const insert = statement<
-  [
-    {
-      id: string;
-      ideaId: string;
-      projectId: number;
-      artifactId: string;
-      revision: number;
-      path: string;
-      now: string;
-      runId: string;
-    },
-  ]
->(`
-  INSERT INTO approved_designs (id, idea_id, project_id, draft_revision, prototype_artifact_id, prototype_revision,
-    snapshot_path, approved_at, source, source_run_id)
-  VALUES (@id, @ideaId, @projectId, 0, @artifactId, @revision, @path, @now, 'flow', @runId)`);
 
 async function completePrototype(
   { ideaComponentRouter, logger }: FlowDesignBindingDeps,
@@ -152,4 +132,10 @@ async function completePrototype(
     const context = { runId, ideaId, error: errorMessage(error) };
     logger?.warn('[flowDesignBinding] idea-component ledger stamp failed (bind already committed)', context);
   }
+}
+
+/** The idea that the run's prototype belongs to. Null when that could be several or none. */
+export function resolveReopenIdeaId(db: DatabaseLike, runId: string): string | null {
+  const [ideaId = null, ...others] = listRunOwnedOrBatchIdeaIds(db, runId);
+  return others.length === 0 ? ideaId : null;
 }

@@ -62,14 +62,14 @@ const TRANSITIONS: Partial<Record<FeedbackBatchStatus, readonly FeedbackBatchSta
 };
 
 const move = statement<[Record<string, string | null>]>(`
-  UPDATE feedback_batches SET status = @to, blocked_reason = @blockedReason,
+  UPDATE feedback_batches SET status = @to, blocked_reason = @blockedReason, error = @error,
     dispatched_at = COALESCE(@dispatchedAt, dispatched_at)
   WHERE id = @batchId`);
 
 export function transitionBatch(
   db: DatabaseLike,
   _projectId: number,
-  { batchId, from, to, now, blockedReason = '' }: FeedbackFields<'transition-batch'>,
+  { batchId, from, to, now, blockedReason = '', error = '' }: FeedbackFields<'transition-batch'>,
 ): Written<'transition-batch'> {
   const batch = requireBatch(db, batchId);
   if (batch.status !== from || !TRANSITIONS[from]?.includes(to)) {
@@ -80,6 +80,7 @@ export function transitionBatch(
     batchId,
     to,
     blockedReason: to === 'blocked' ? blockedReason : null,
+    error: to === 'failed' ? error : null,
     dispatchedAt: to === 'dispatched' ? now : null,
   });
   if (to !== 'dispatched') handBackComments(db).run(batchId);

@@ -44,6 +44,8 @@ export interface TransitionBatch {
   now: string;
   /** For a batch that cannot be delivered; a person reads it. */
   blockedReason?: string;
+  /** Why the delivery failed. */
+  error?: string;
 }
 
 export interface BatchResult extends DispatchAttempt {

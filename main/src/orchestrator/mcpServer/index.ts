@@ -17,5 +17,5 @@ export type { AgentRequestsDeps, TerminalListeners, TerminalNotice } from './age
 export { makeAgentRequests } from './agentRequests';
 export { McpServerLifecycle } from './mcpServerLifecycle';
 export { OrchSocketServer } from './orchSocketServer';
-export { registerRunTool } from './runTool';
+export { PROTOTYPE_FOLDER, registerRunTool } from './runTool';
 export { missingAgentTools } from './toolRegistry';

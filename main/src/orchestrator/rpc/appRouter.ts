@@ -6,6 +6,7 @@ import { artifactsRouter } from './routers/artifacts';
 import { backupsRouter } from './routers/backups';
 import { claudeAuthRouter } from './routers/claudeAuth';
 import { configRouter } from './routers/config';
+import { designRouter } from './routers/design';
 import { dynamicWorkflowsRouter } from './routers/dynamicWorkflows';
 import { eventsRouter } from './routers/events';
 import { feedbackRouter } from './routers/feedback';
@@ -49,6 +50,7 @@ export const appRouter = router({
     config: configRouter,
     dynamicWorkflows: dynamicWorkflowsRouter,
     events: eventsRouter,
+    design: designRouter,
     feedback: feedbackRouter,
     files: filesRouter,
     gitPrerequisite: gitPrerequisiteRouter,

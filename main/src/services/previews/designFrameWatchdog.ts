@@ -36,8 +36,8 @@ export interface DesignFrameWatchdogDeps {
 const POLL_INTERVAL_MS = 2000;
 
 const MOST_OF_A_CORE = 0.85;
-/** A prototype that takes less than half a processor is never a runaway. */
-const MOST_CROWDING = 2;
+/** A prototype that takes less than a fifth of a processor is never a runaway. */
+const MOST_CROWDING = 4;
 const MOST_MEMORY_KB = 1.5 * 1024 * 1024;
 /** How many readings in a row end a process. One busy moment is no reason. */
 const LONGEST_STREAKS: Record<FrameEndReason, number> = { cpu: 3, memory: 2 };

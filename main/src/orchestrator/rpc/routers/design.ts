@@ -1,0 +1,83 @@
+import { relative } from 'node:path';
+import { z } from 'zod';
+import { ARTIFACT_PROTOTYPE_CSP } from '../../../../../shared/types/artifacts';
+import type { DesignDraftStatus, ShownDesign } from '../../../../../shared/types/design';
+import type { DatabaseLike } from '../../../../../shared/types/seams';
+import { withContentPolicy } from '../../../utils/injectAfterLeadingDoctype';
+import { ArtifactRouter } from '../../artifactRouter';
+import { readPrototypePage } from '../../artifactSnapshots';
+import { findEntityById } from '../../backlog/entityTable';
+import { getCurrentApprovedDesign } from '../../design/approvedDesigns';
+import { DesignHandoffService } from '../../design/designHandoff';
+import { findDesignedIdea, findSessionPrototype } from '../../design/designSession';
+import { resolveReopenIdeaId } from '../../design/flowDesignBinding';
+import { findLatestDraft } from '../../design/specDrafts';
+import { type RpcContext, requireField } from '../context';
+import { protectedProcedure, router } from '../procedures';
+
+/** The design of an idea, from the first draft to the approved page. */
+export const designRouter = router({
+  /** The idea that a run's prototype belongs to, if it is exactly one. */
+  resolveReopenIdea: protectedProcedure
+    .input(z.strictObject({ runId: z.string() }))
+    .query(({ ctx, input }) => {
+      const ideaId = resolveReopenIdeaId(databaseOf(ctx, 'resolveReopenIdea'), input.runId);
+      return ideaId === null ? null : { ideaId };
+    }),
+  draftStatus: protectedProcedure
+    .input(z.strictObject({ sessionId: z.string() }))
+    .query(async ({ ctx, input: { sessionId } }): Promise<DesignDraftStatus | null> => {
+      const db = databaseOf(ctx, 'draftStatus');
+      const prototype = await findSessionPrototype(db, ArtifactRouter.getInstance(), sessionId);
+      const draft = findLatestDraft(db, sessionId);
+      const idea = findDesignedIdea(db, sessionId);
+      if (!draft || !idea) return null;
+      const { draftRevision, markdown, artifactId, artifactRevision } = draft;
+      return {
+        draftRevision,
+        markdown,
+        ideaVersion: idea.version,
+        prototypeArtifactId: artifactId,
+        prototypeRevision: artifactRevision,
+        fresh: prototype?.artifactId === artifactId && prototype?.revision === artifactRevision,
+      };
+    }),
+  approve: protectedProcedure
+    .input(z.strictObject({ sessionId: z.string(), draftRevision: z.int(), expectedIdeaVersion: z.int() }))
+    .mutation(({ ctx, input }) => {
+      databaseOf(ctx, 'approve');
+      return DesignHandoffService.getInstance().approve(input);
+    }),
+  /** Of an idea, or of the idea that an epic or a task comes from. */
+  approvedDesign: protectedProcedure
+    .input(z.strictObject({ entityId: z.string() }))
+    .query(async ({ ctx, input: { entityId } }): Promise<ShownDesign | null> => {
+      const db = databaseOf(ctx, 'approvedDesign');
+      const idea = findIdeaBehind(db, entityId);
+      const design = idea && getCurrentApprovedDesign(db, idea.id);
+      if (!idea || !design) return null;
+      const { snapshotBaseDir } = DesignHandoffService.getInstance().depsBag;
+      const page = await readPrototypePage(snapshotBaseDir, relative(snapshotBaseDir, design.snapshotPath));
+      const { id, ref, title } = idea;
+      return {
+        idea: { id, ref, title },
+        design,
+        ...(page === null
+          ? { html: null, htmlMissing: true }
+          : { html: withContentPolicy(page, ARTIFACT_PROTOTYPE_CSP) }),
+      };
+    }),
+});
+
+function databaseOf(ctx: RpcContext, procedure: string): DatabaseLike {
+  return requireField(ctx, 'db', `[design.${procedure}]`);
+}
+
+function findIdeaBehind(db: DatabaseLike, entityId: string) {
+  const entity = findEntityById(db, entityId);
+  if (!entity || entity.type === 'idea') return entity?.row;
+  const { originating_idea_id, parent_epic_id } = entity.row;
+  const epic = parent_epic_id ? findEntityById(db, parent_epic_id, 'epic')?.row : undefined;
+  const ideaId = originating_idea_id ?? epic?.originating_idea_id;
+  return ideaId ? findEntityById(db, ideaId, 'idea')?.row : undefined;
+}
