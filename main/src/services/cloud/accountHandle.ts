@@ -1,8 +1,5 @@
+import type { CloudAccountState } from '../../../../shared/types/cloudAccount';
 import type { FetchLike } from '../../utils/httpRequest';
-
-/** Without a token nobody calls the cloud, so it can be reached in "ok" and "needs_update" only. */
-export type CloudAccountState =
-  'signed_out' | 'locked' | 'secrets_unavailable' | 'undecryptable' | 'revoked' | 'needs_update' | 'ok';
 
 /** This computer as the cloud knows it. */
 export interface CloudDevice {
