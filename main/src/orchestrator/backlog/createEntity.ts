@@ -46,6 +46,8 @@ export function createEntity(
     ...lineage,
     ...place,
     ...(type !== 'idea' && { approved_at: approvalOf(db, change, now) }),
+    ...(remote?.archivedAt && { archived_at: remote.archivedAt }),
+    ...(type === 'idea' && remote?.decomposedAt && { decomposed_at: remote.decomposedAt }),
     ...(change.experimentId
       ? { experiment_id: change.experimentId, experiment_arm: change.experimentArm ?? null }
       : experimentTagOfRun(db, runId)),

@@ -73,6 +73,10 @@ const one = statement<[id: string], StoredRow & { project_id: number }>(
 );
 const keepHere = statement<[id: string]>('UPDATE remote_sync_conflicts SET pending_upload = 0 WHERE id = ?');
 
+const zeroSeqs = statement<[projectId: number]>(
+  'UPDATE remote_sync_conflicts SET seq = 0 WHERE project_id = ? AND seq IS NOT NULL',
+);
+
 /** An older state of the record than the one that is known changes nothing. */
 export function upsertServerConflict(db: DatabaseLike, projectId: number, record: ConflictRecord): void {
   upsertFromService(db).run(toColumns(projectId, record, record.seq));
@@ -114,6 +118,11 @@ export function listPendingUploads(db: DatabaseLike, projectId: number): Conflic
   return uploads(db)
     .all(projectId)
     .map((row) => toConflict(row).record);
+}
+
+/** The service was set back, so its numbers begin anew. */
+export function forgetConflictSeqs(db: DatabaseLike, projectId: number): void {
+  zeroSeqs(db).run(projectId);
 }
 
 /** It is too large to be sent, and is shown on this computer alone. */

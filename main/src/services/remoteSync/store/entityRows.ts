@@ -5,6 +5,7 @@ import type { DatabaseLike } from '../../../../../shared/types/seams';
 import { isRecord } from '../../../../../shared/utils/isRecord';
 import { parsedJson } from '../../../../../shared/utils/parsedJson';
 import { statement } from '../../../database/statement';
+import { ENTITY_TABLE } from '../../../orchestrator/backlog/entityTable';
 
 export interface BaseField {
   value: unknown;
@@ -51,6 +52,12 @@ export interface Tombstone {
   deletedAt: string;
 }
 
+export interface RefChange {
+  entityType: BacklogEntityType;
+  entityId: string;
+  newRef: string;
+}
+
 interface EntityRow {
   entity_type: BacklogEntityType;
   entity_id: string;
@@ -71,6 +78,20 @@ const oneEntity = statement<[type: string, id: string], EntityRow>(
 );
 const entitiesOf = statement<[projectId: number], EntityRow>(
   'SELECT * FROM remote_sync_entities WHERE project_id = ? ORDER BY entity_id',
+);
+const entityCount = statement<[projectId: number], { count: number }>(
+  'SELECT count(*) AS count FROM remote_sync_entities WHERE project_id = ?',
+);
+const refChanges = statement<[{ projectId: number }], RefChange>(
+  (['idea', 'epic', 'task'] as const)
+    .map(
+      (type) => `
+        SELECT '${type}' AS entityType, known.entity_id AS entityId, known.ref AS newRef
+        FROM remote_sync_entities known JOIN ${ENTITY_TABLE[type]} local ON local.id = known.entity_id
+        WHERE known.project_id = :projectId AND known.entity_type = '${type}'
+          AND known.ref <> '' AND known.ref <> local.ref`,
+    )
+    .join(' UNION ALL '),
 );
 const inboxOf = statement<[projectId: number], EntityRow>(`
   SELECT * FROM remote_sync_entities
@@ -102,8 +123,18 @@ export function getEntity(
   return row ? toEntity(row) : null;
 }
 
-export function listEntities(db: DatabaseLike, projectId: number): SyncEntityState[] {
-  return entitiesOf(db).all(projectId).map(toEntity);
+/** Parsed one by one, since a project has thousands. */
+export function* eachEntity(db: DatabaseLike, projectId: number): Iterable<SyncEntityState> {
+  for (const row of entitiesOf(db).all(projectId)) yield toEntity(row);
+}
+
+export function countEntities(db: DatabaseLike, projectId: number): number {
+  return entityCount(db).get(projectId)!.count;
+}
+
+/** A word of the service on a name that the entity does not have here yet. */
+export function listRefChanges(db: DatabaseLike, projectId: number): RefChange[] {
+  return refChanges(db).all({ projectId });
 }
 
 export function listInbox(db: DatabaseLike, projectId: number): SyncEntityState[] {
