@@ -39,5 +39,10 @@ export async function agentAtWork(scenario: Scenario) {
     await app[end]();
     return (await start()).rpc.halvoran;
   };
-  return { restart, page, rpc: rpc.halvoran, projectId, projectPath: path, git, say };
+  /** Ends it as a crash would, and answers the next one. */
+  const crash = async () => {
+    await app.kill();
+    return start();
+  };
+  return { restart, crash, page, rpc: rpc.halvoran, projectId, projectPath: path, git, say };
 }

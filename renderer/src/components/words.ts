@@ -19,3 +19,12 @@ export const withoutMarkdown = (text: string): string =>
 
 /** What a file or folder is called, on any system. */
 export const nameInPath = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path;
+
+/** "312 B", "40 kB", "1.9 GB" */
+export function inBytes(size: number): string {
+  if (size < 1000) return `${size} B`;
+  if (size < 1_000_000) return `${Math.round(size / 1000)} kB`;
+  return size < 1_000_000_000
+    ? `${(size / 1_000_000).toFixed(1)} MB`
+    : `${(size / 1_000_000_000).toFixed(1)} GB`;
+}

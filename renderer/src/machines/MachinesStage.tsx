@@ -2,10 +2,13 @@ import { ArrowLeft } from 'lucide-react';
 import { Button } from '../components/basics/Button';
 import { goBack } from '../frame/journey';
 import { Sheet, SheetHead } from '../frame/Sheet';
+import { useCurrentProject } from '../projects/projects';
+import { LeftOver } from './leftOver/LeftOver';
 import { sections } from './sections';
 import './machines.css';
 
 export function MachinesStage() {
+  const project = useCurrentProject();
   const head = (
     <SheetHead
       title="Machines"
@@ -26,6 +29,7 @@ export function MachinesStage() {
             <Section key={id} />
           ))}
         </div>
+        {project && <LeftOver key={project.id} projectId={project.id} />}
       </div>
     </Sheet>
   );

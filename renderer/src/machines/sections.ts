@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react';
 import { hosts } from './hosts/hosts';
 import { running } from './running/running';
+import { worktrees } from './worktrees/worktrees';
 
 /** One subject of the screen "Machines". */
 export interface MachinesSection {
@@ -12,4 +13,4 @@ export interface MachinesSection {
 }
 
 /** From top to bottom. */
-export const sections: readonly MachinesSection[] = [hosts, running];
+export const sections: readonly MachinesSection[] = [hosts, running, worktrees];

@@ -1,9 +1,14 @@
+import type { SystemSnapshot } from '../../../../shared/types/systemSnapshot';
+import { Mark } from '../../components/basics/Mark';
 import { Bones } from '../../components/states/Bones';
 import { Placeholder } from '../../components/states/Placeholder';
 import { useCurrentProject } from '../../projects/projects';
+import { inProcesses } from '../processes';
 import type { MachinesSection } from '../sections';
 import { useSystemSnapshot } from '../useSystemSnapshot';
+import { Group } from './Group';
 import { Ports } from './Ports';
+import { useRunning } from './useRunning';
 
 /** The processes of the open project, by whom they work for. */
 export const running: MachinesSection = {
@@ -27,9 +32,47 @@ function Running({ project }: { project: { id: number; name: string } }) {
       </header>
       {!query.data ? (
         <Placeholder what="What runs here" query={query} />
+      ) : query.data.status === 'starting' ? (
+        <Bones />
       ) : (
-        query.data.status === 'starting' && <Bones />
+        <Processes projectId={project.id} snapshot={query.data} />
       )}
     </section>
+  );
+}
+
+function Processes({ projectId, snapshot }: { projectId: number; snapshot: SystemSnapshot }) {
+  const { groups, others } = useRunning(projectId, snapshot);
+  if (groups.length + others.length === 0) {
+    return <p className="dim">Nothing runs for it now. Agents, terminals and scripts show here.</p>;
+  }
+  return (
+    <table className="tbl processes">
+      <thead>
+        <tr>
+          <th>Who</th>
+          <td />
+          <th className="num" title="Of one processor, on average since each process started">
+            CPU on average
+          </th>
+          <th className="num">Memory</th>
+          <td />
+        </tr>
+      </thead>
+      {groups.map((group) => (
+        <Group key={group.key} projectId={projectId} group={group} machineBytes={snapshot.memoryBytes} />
+      ))}
+      <tbody>
+        {others.map((count, index) => (
+          // Nothing tells one from the other.
+          <tr key={`${index}`} className="starter">
+            <td colSpan={5}>
+              <Mark kind="idle" label="Elsewhere" />
+              <b>Another Halvoran</b> <span className="dim">{inProcesses(count)}, to be ended there</span>
+            </td>
+          </tr>
+        ))}
+      </tbody>
+    </table>
   );
 }

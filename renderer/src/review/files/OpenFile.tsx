@@ -3,6 +3,7 @@ import { Button } from '../../components/basics/Button';
 import { FilePath } from '../../components/diff/FilePath';
 import { Placeholder } from '../../components/states/Placeholder';
 import { Quiet } from '../../components/states/Quiet';
+import { inBytes } from '../../components/words';
 import { useChanges } from '../diff/changeQueries';
 import { allChanges } from '../diff/changes';
 import { showChange } from '../diff/openChanges';
@@ -37,9 +38,4 @@ export function OpenFile({ session, path }: { session: Session; path: string }) 
       {lined && <FileLines file={lined} label={`Lines of ${path}`} layout="whole" />}
     </section>
   );
-}
-
-function inBytes(size: number): string {
-  if (size < 1000) return `${size} B`;
-  return size < 1_000_000 ? `${Math.round(size / 1000)} kB` : `${(size / 1_000_000).toFixed(1)} MB`;
 }
