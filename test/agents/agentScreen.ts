@@ -1,12 +1,24 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import type { CliSpawnOptions } from '../../main/src/services/panels/cli/AbstractCliManager';
 import type { TerminalLaneManager } from '../../main/src/services/panels/cli/terminalLaneManager';
 import { CodexPtyManager } from '../../main/src/services/panels/codex';
+import { OmpPtyManager } from '../../main/src/services/panels/omp';
+import { PiPtyManager } from '../../main/src/services/panels/pi';
 import { readableText } from '../../main/src/utils/readableText';
 import { type GitProject, gitProject, temporaryFolder } from '../builders';
 import type { Scenario } from '../model/scriptedModel';
 import { type ClaudeHost, type ClaudeLane, claudeHost, recordedEvents } from './claudeLane';
-import { agentEnvironment, installedCodex, signInToCodex } from './index';
+import {
+  agentEnvironment,
+  installedCodex,
+  ompEnvironment,
+  ompExecutable,
+  piEnvironment,
+  piExecutable,
+  signInToCodex,
+} from './index';
 
 export interface AgentScreen extends ClaudeHost {
   manager: TerminalLaneManager;
@@ -33,8 +45,31 @@ export async function codexScreen(scenario: Scenario): Promise<AgentScreen> {
   });
 }
 
+/** The same with OMP, whose questions for newcomers are answered. */
+export async function ompScreen(scenario: Scenario): Promise<AgentScreen> {
+  return screenOf(scenario, {
+    create: ({ sessions, logger, configManager }) => new OmpPtyManager(sessions, logger, configManager),
+    executable: ompExecutable(),
+    environment(model, home) {
+      mkdirSync(join(home, '.omp/agent'), { recursive: true });
+      writeFileSync(join(home, '.omp/agent/config.yml'), 'setupVersion: 1\n');
+      return ompEnvironment(model, home);
+    },
+  });
+}
+
+export async function piScreen(scenario: Scenario): Promise<AgentScreen> {
+  return screenOf(scenario, {
+    create: ({ sessions, logger, configManager }) => new PiPtyManager(sessions, logger, configManager),
+    executable: piExecutable(),
+    environment: piEnvironment,
+  });
+}
+
 interface Agent {
   create: (host: ClaudeHost) => TerminalLaneManager;
+  /** Where it is, for those that this program does not find by itself. */
+  executable?: string;
   /** Prepares the home as well. */
   environment: (model: string, home: string) => Record<string, string>;
 }
@@ -47,12 +82,15 @@ async function screenOf(scenario: Scenario, agent: Agent): Promise<AgentScreen> 
   onTestFinished(() => manager.killAllProcesses());
   const environment = agent.environment(host.model.url, home);
   manager.getSystemEnvironment = async () => environment;
+  const { executable: path } = agent;
+  if (path) manager.testCliAvailability = async () => ({ available: true, path });
   const events = recordedEvents(manager);
   return {
     ...{ ...host, manager, events, git, home },
     open: (prompt = '', more) => {
       const place = { panelId: 'panel', sessionId: host.session.id, worktreePath: git.path };
-      return manager.spawnCliProcess({ ...place, runId: host.chatRunId, prompt, ...more });
+      const model = 'anthropic/claude-haiku-4-5'; // Codex takes it for another agent's
+      return manager.spawnCliProcess({ ...place, runId: host.chatRunId, prompt, model, ...more });
     },
     screen: () =>
       readableText((events['pty-output'] ?? []).map(({ data }) => data).join('')).replace(/\s/g, ''),

@@ -10,8 +10,8 @@ import { ClaudeCodeManager } from './panels/claude/claudeCodeManager';
 import { InteractiveClaudeManager } from './panels/claude/interactiveClaudeManager';
 import type { AbstractCliManager } from './panels/cli/AbstractCliManager';
 import { CodexPtyManager, CodexSdkManager } from './panels/codex';
-import { OmpSdkManager } from './panels/omp';
-import { PiSdkManager } from './panels/pi';
+import { OmpPtyManager, OmpSdkManager } from './panels/omp';
+import { PiPtyManager, PiSdkManager } from './panels/pi';
 
 export interface CliManagerFactoryDeps {
   logger: LoggerLike;
@@ -35,7 +35,9 @@ export class CliManagerFactory {
     this.registerCodexSdkTool();
     this.registerCodexPtyTool();
     this.registerOmpSdkTool();
+    this.registerOmpPtyTool();
     this.registerPiSdkTool();
+    this.registerPiPtyTool();
     this.deps.logger.info('[CliManagerFactory] Registered built-in CLI tools');
   }
 
@@ -98,12 +100,30 @@ export class CliManagerFactory {
     });
   }
 
+  registerOmpPtyTool(): void {
+    this.registry.registerTool({
+      id: 'omp-pty',
+      name: 'OMP (PTY)',
+      managerFactory: (sessionManager, logger, configManager) =>
+        new OmpPtyManager(sessionManager, logger, configManager),
+    });
+  }
+
   registerPiSdkTool(): void {
     this.registry.registerTool({
       id: 'pi-sdk',
       name: 'Pi',
       managerFactory: (sessionManager, logger, configManager, options) =>
         new PiSdkManager(sessionManager, logger, configManager, requireDatabase('pi-sdk', options)),
+    });
+  }
+
+  registerPiPtyTool(): void {
+    this.registry.registerTool({
+      id: 'pi-pty',
+      name: 'Pi (PTY)',
+      managerFactory: (sessionManager, logger, configManager) =>
+        new PiPtyManager(sessionManager, logger, configManager),
     });
   }
 

@@ -87,3 +87,12 @@ export type LaneArgument = LaneSettings[keyof LaneSettings];
 export function laneArguments(lane: AgentLane, phase: LaunchPhase, settings: LaneSettings): LaneArgument[] {
   return LANE_ARGUMENTS[lane][phase].map((name) => settings[name]);
 }
+
+/** The other way round, for a manager that was given them. */
+export function laneSettings(
+  lane: AgentLane,
+  phase: LaunchPhase,
+  given: readonly LaneArgument[],
+): LaneSettings {
+  return Object.fromEntries(LANE_ARGUMENTS[lane][phase].map((name, place) => [name, given[place]]));
+}

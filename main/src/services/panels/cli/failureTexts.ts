@@ -77,6 +77,41 @@ export function unavailableDetails(tool: string, error: string, advice: string |
   );
 }
 
+/** Marks the error of a tool that is there, but has to be updated. */
+export const TOO_OLD = 'older than the minimum supported version';
+
+export interface ToolRemedies {
+  /** As a sentence begins with it, and inside of one. */
+  tool: string;
+  name: string;
+  command: string;
+  install: string;
+  update: readonly string[];
+}
+
+/** What to do about a tool of the user's own that cannot be used. */
+export function ownToolUnavailable(
+  error: string,
+  { tool, name, command, install, update }: ToolRemedies,
+): string {
+  const advice = interpreterAdvice(tool, error);
+  if (advice) return lines(`Error: ${error}`, '', advice);
+  const remedy = error.includes(TOO_OLD)
+    ? [
+        `${tool} is installed but too old for this integration. Update it with:`,
+        `  ${update.join('\nor:\n  ')}`,
+      ]
+    : [
+        `${tool} CLI is not available.`,
+        '',
+        `Install ${name} with:`,
+        `  ${install}`,
+        '',
+        `Then verify \`${command} --version\` works in your shell.`,
+      ];
+  return lines(`Error: ${error}`, '', ...remedy);
+}
+
 function lines(...texts: string[]): string {
   return texts.join('\n');
 }

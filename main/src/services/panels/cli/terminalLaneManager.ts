@@ -2,8 +2,10 @@ import { isPermissionMode, type PermissionMode } from '../../../../../shared/typ
 import { DEFAULT_PERMISSION_MODE } from '../../../../../shared/types/sessionDefaults';
 import { errorMessage } from '../../../utils/errorMessage';
 import { withLock } from '../../../utils/mutex';
+import type { AgentLane } from '../../panelLanes';
 import { agentInstructions } from '../agentInstructions';
 import type { ClaudeSessionRegistry } from '../claude/agentSettings';
+import { type LaneArgument, type LaneSettings, laneSettings } from '../laneArguments';
 import type { TerminalManagerLike } from '../laneSeams';
 import { AbstractCliManager, type CliSpawnOptions, type PtyHandle } from './AbstractCliManager';
 import { ReplKeyboard } from './replKeyboard';
@@ -28,6 +30,7 @@ export abstract class TerminalLaneManager
   extends AbstractCliManager<ClaudeSessionRegistry>
   implements TerminalManagerLike
 {
+  protected abstract readonly lane: AgentLane;
   private readonly terminals = new Map<string, Terminal>();
 
   /** Whether the agent names its window so while it waits for an answer. */
@@ -135,11 +138,10 @@ export abstract class TerminalLaneManager
     sessionId: string,
     worktreePath: string,
     prompt: string,
-    permissionMode?: string,
-    model?: string,
-    runId?: string,
+    ...given: LaneArgument[]
   ): Promise<void> {
-    await this.spawnChat({ panelId, sessionId, worktreePath, prompt, permissionMode, model, runId });
+    const place = { panelId, sessionId, worktreePath, prompt };
+    await this.openChat(place, laneSettings(this.lane, 'start', given));
   }
 
   /** Goes on with the conversation, where the agent can. It knows that by itself, so nothing is told again. */
@@ -149,13 +151,11 @@ export abstract class TerminalLaneManager
     worktreePath: string,
     prompt: string,
     _conversationHistory: unknown[],
-    permissionMode?: string,
-    model?: string,
-    runId?: string,
+    ...given: LaneArgument[]
   ): Promise<void> {
     await this.killProcess(panelId);
-    const place = { panelId, sessionId, worktreePath, prompt };
-    await this.spawnChat({ ...place, permissionMode, model, runId, isContinue: true });
+    const place = { panelId, sessionId, worktreePath, prompt, isContinue: true };
+    await this.openChat(place, laneSettings(this.lane, 'continue', given));
   }
 
   async restartPanelWithHistory(
@@ -167,15 +167,20 @@ export abstract class TerminalLaneManager
   ): Promise<void> {
     await this.killProcess(panelId);
     const permissionMode = this.sessionManager.getDbSession(sessionId)?.permission_mode ?? undefined;
-    await this.spawnChat({ panelId, sessionId, worktreePath, prompt: initialPrompt, permissionMode });
+    await this.openChat({ panelId, sessionId, worktreePath, prompt: initialPrompt }, { permissionMode });
   }
 
   async stopPanel(panelId: string): Promise<void> {
     await this.killProcess(panelId);
   }
 
-  private async spawnChat(options: CliSpawnOptions): Promise<void> {
-    await this.spawnCliProcess({ ...options, agentPermissionMode: this.modeOf(options) });
+  private async openChat(
+    place: CliSpawnOptions,
+    { permissionMode, model, reasoningEffort, runId }: LaneSettings,
+  ): Promise<void> {
+    const agentPermissionMode = this.resolveSessionAgentPermissionMode(place.sessionId, permissionMode);
+    const chosen = { permissionMode, agentPermissionMode, model, reasoningEffort, runId };
+    await this.spawnCliProcess({ ...place, ...chosen });
   }
 
   protected modeOf(options: CliSpawnOptions): PermissionMode {

@@ -4,8 +4,10 @@ import { DEFAULT_PERMISSION_MODE } from '../../../../../shared/types/sessionDefa
 import { withoutAbsent } from '../../../../../shared/utils/withoutAbsent';
 import { errorMessage } from '../../../utils/errorMessage';
 import type { ConfigManager } from '../../configManager';
+import type { AgentLane } from '../../panelLanes';
 import type { ClaudeSessionRegistry } from '../claude/agentSettings';
 import { ownerSessionOf, storedPermissions } from '../claude/sessionPermissions';
+import { type LaneArgument, type LaneSettings, laneSettings } from '../laneArguments';
 import type { QuestionRouterProvider, ToolServerAddress } from '../laneSeams';
 import {
   AbstractCliManager,
@@ -51,6 +53,7 @@ export abstract class TurnLaneManager<
   Spawn extends { identity: ChildIdentity },
   Child extends TurnLaneChild,
 > extends AbstractCliManager<ClaudeSessionRegistry> {
+  protected abstract readonly lane: AgentLane;
   protected readonly children: WarmChildren<Child>;
   private readonly requested = new Map<string, RequestedTurn>();
   private toolServer: Promise<ToolServerAddress> | undefined;
@@ -204,11 +207,34 @@ export abstract class TurnLaneManager<
     return known ?? (child && { ...child.identity, process: { pid: child.pid } });
   }
 
-  protected async startTurn(
-    place: Pick<CliSpawnOptions, 'panelId' | 'sessionId' | 'worktreePath' | 'prompt'>,
-    chosen: Partial<CliSpawnOptions>,
+  async startPanel(
+    panelId: string,
+    sessionId: string,
+    worktreePath: string,
+    prompt: string,
+    ...given: LaneArgument[]
   ): Promise<void> {
-    await this.spawnCliProcess({ ...place, ...withoutAbsent(chosen) });
+    const place = { panelId, sessionId, worktreePath, prompt };
+    await this.startTurn(place, laneSettings(this.lane, 'start', given));
+  }
+
+  async continuePanel(
+    panelId: string,
+    sessionId: string,
+    worktreePath: string,
+    prompt: string,
+    _conversationHistory: unknown[],
+    ...given: LaneArgument[]
+  ): Promise<void> {
+    const place = { panelId, sessionId, worktreePath, prompt };
+    await this.startTurn(place, laneSettings(this.lane, 'continue', given));
+  }
+
+  private async startTurn(
+    place: Pick<CliSpawnOptions, 'panelId' | 'sessionId' | 'worktreePath' | 'prompt'>,
+    { model, reasoningEffort, runId }: LaneSettings,
+  ): Promise<void> {
+    await this.spawnCliProcess({ ...place, ...withoutAbsent({ model, reasoningEffort, runId }) });
   }
 
   async stopPanel(panelId: string): Promise<void> {

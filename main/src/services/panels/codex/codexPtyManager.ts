@@ -22,6 +22,8 @@ import { tomlBasicString } from './tomlBasicString';
 
 /** Shows people Codex on its own screen. Here any version of it will do. */
 export class CodexPtyManager extends TerminalLaneManager implements LaneStart<'codex-pty'> {
+  protected readonly lane = 'codex-pty';
+
   constructor(
     sessionManager: ClaudeSessionRegistry,
     logger?: LoggerLike,

@@ -46,6 +46,7 @@ export class CodexSdkManager
   extends TurnLaneManager<CodexSpawn, CodexAppServerEntry>
   implements LaneStart<'codex-sdk'>, CodexSdkManagerLike
 {
+  protected readonly lane = 'codex-sdk';
   private readonly probes: CodexProbes;
   private readonly resolveExecutable: () => CodexExecutable;
   private readonly clientVersion: string;
@@ -157,33 +158,6 @@ export class CodexSdkManager
 
   override async killAllProcesses(): Promise<void> {
     await Promise.all([super.killAllProcesses(), this.probes.stop()]);
-  }
-
-  async startPanel(
-    panelId: string,
-    sessionId: string,
-    worktreePath: string,
-    prompt: string,
-    _permissionMode?: string,
-    model?: string,
-    _fastMode?: boolean,
-    reasoningEffort?: string,
-  ): Promise<void> {
-    await this.startTurn({ panelId, sessionId, worktreePath, prompt }, { model, reasoningEffort });
-  }
-
-  async continuePanel(
-    panelId: string,
-    sessionId: string,
-    worktreePath: string,
-    prompt: string,
-    _conversationHistory: unknown[],
-    model?: string,
-    fastMode?: boolean,
-    reasoningEffort?: string,
-  ): Promise<void> {
-    const settings = [undefined, model, fastMode, reasoningEffort] as const;
-    await this.startPanel(panelId, sessionId, worktreePath, prompt, ...settings);
   }
 
   getCodexModelCatalog(): Promise<ModelCatalog> {

@@ -105,18 +105,29 @@ async function askForSettings(executable: string, env: Environment): Promise<Rec
   );
 }
 
+/** A terminal gets no tool server of ours, so whatever is there under its name is somebody else's. */
+type Lane = 'worktree' | 'terminal';
+
 /** Fails when it cannot be written, and then no agent starts. */
-export function writeLockdownOverlay(worktreePath: string, users: Record<string, unknown>): string {
+export function writeLockdownOverlay(
+  worktreePath: string,
+  users: Record<string, unknown>,
+  lane: Lane = 'worktree',
+): string {
   const name = createHash('sha256').update(worktreePath).digest('hex').slice(0, 16);
-  const path = join(ompFolder(), `worktree-${name}.yml`);
-  writeConfig(path, toYaml(lockdownSettings(worktreePath, users)));
+  const path = join(ompFolder(), `${lane}-${name}.yml`);
+  writeConfig(path, toYaml(lockdownSettings(worktreePath, users, lane)));
   return path;
 }
 
-export function lockdownSettings(worktreePath: string, users: Record<string, unknown>): object {
+export function lockdownSettings(
+  worktreePath: string,
+  users: Record<string, unknown>,
+  lane: Lane = 'worktree',
+): object {
   const foreignServers = OMP_MCP_FILES.flatMap((file) =>
     Object.keys(readMcpServers(join(worktreePath, '.omp', file))),
-  ).filter((name) => name !== HALVORAN_MCP_SERVER_NAME);
+  ).filter((name) => lane === 'terminal' || name !== HALVORAN_MCP_SERVER_NAME);
   const tools = namesIn(join(worktreePath, '.omp/tools')).map((file) => parse(file).name);
   const guarded: Record<string, unknown> = {};
   for (const setting of GUARDED_SETTINGS) {

@@ -4,7 +4,7 @@ import { findExecutableInPath, getShellPath } from '../../../utils/shellPath';
 import type { Environment } from '../../../utils/spawnMarker';
 import type { CliAvailability } from '../cli/cliContract';
 import { defaultRunCommand, probeCliVersion, type RunCommand } from '../cli/cliVersionProbe';
-import { interpreterAdvice } from '../cli/failureTexts';
+import { ownToolUnavailable, TOO_OLD } from '../cli/failureTexts';
 import {
   evaluateOmpVersionPolicy,
   OMP_MIN_SUPPORTED_VERSION,
@@ -13,7 +13,6 @@ import {
 } from './ompVersion';
 
 const INSTALL = `npm install -g @oh-my-pi/pi-coding-agent@${OMP_TESTED_VERSION} bun`;
-const TOO_OLD = 'older than the minimum supported version';
 
 export interface OmpAvailabilityDeps {
   find?: () => string | null;
@@ -60,19 +59,8 @@ export async function detectOmpAvailability(
 
 /** What to do about it. */
 export function ompNotAvailableMessage(error: string): string {
-  const advice = interpreterAdvice('OMP', error);
-  if (advice) return `Error: ${error}\n\n${advice}`;
-  const remedy = error.includes(TOO_OLD)
-    ? ['OMP is installed but too old for this integration. Update it with:', `  ${INSTALL}`]
-    : [
-        'OMP CLI is not available.',
-        '',
-        'Install OMP with:',
-        `  ${INSTALL}`,
-        '',
-        'Then verify `omp --version` works in your shell.',
-      ];
-  return [`Error: ${error}`, '', ...remedy].join('\n');
+  const names = { tool: 'OMP', name: 'OMP', command: 'omp' };
+  return ownToolUnavailable(error, { ...names, install: INSTALL, update: [INSTALL] });
 }
 
 const shellEnvironment = (): Environment => ({ ...process.env, PATH: getShellPath() });

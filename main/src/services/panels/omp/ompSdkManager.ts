@@ -44,6 +44,8 @@ export class OmpSdkManager
   extends TurnLaneManager<OmpSpawn, OmpSession>
   implements LaneStart<'omp-sdk'>, OmpSdkManagerLike
 {
+  protected readonly lane = 'omp-sdk';
+
   constructor(
     sessionManager: ClaudeSessionRegistry,
     logger: LoggerLike | undefined,
@@ -169,31 +171,6 @@ export class OmpSdkManager
 
   override async killAllProcesses(): Promise<void> {
     await Promise.all([super.killAllProcesses(), getSharedOmpModelCatalogProbe().shutdown()]);
-  }
-
-  async startPanel(
-    panelId: string,
-    sessionId: string,
-    worktreePath: string,
-    prompt: string,
-    _permissionMode?: string,
-    model?: string,
-    runId?: string,
-  ): Promise<void> {
-    await this.startTurn({ panelId, sessionId, worktreePath, prompt }, { model, runId });
-  }
-
-  async continuePanel(
-    panelId: string,
-    sessionId: string,
-    worktreePath: string,
-    prompt: string,
-    _conversationHistory: unknown[],
-    permissionMode?: string,
-    model?: string,
-    runId?: string,
-  ): Promise<void> {
-    await this.startPanel(panelId, sessionId, worktreePath, prompt, permissionMode, model, runId);
   }
 
   testCliAvailability(customPath?: string): Promise<CliAvailability> {

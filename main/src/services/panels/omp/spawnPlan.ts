@@ -8,6 +8,7 @@ import { type Environment, stampSpawnMarker } from '../../../utils/spawnMarker';
 import { resolveAgentModelAlias } from '../agentModelContext';
 import type { CliSpawnOptions } from '../cli/AbstractCliManager';
 import { fingerprintOf } from '../cli/optionsFingerprint';
+import { assertRequiredFlags } from '../cli/requiredFlags';
 import type { ChildIdentity } from '../cli/warmChildren';
 import type { ToolServerAddress } from '../laneSeams';
 import {
@@ -87,8 +88,8 @@ export function buildOmpSpawnPlan(spawn: OmpSpawn): OmpSpawnPlan {
   return { args, env, sentinelPath, fingerprint };
 }
 
-/** OMP asks only about what the gate has let through, and gets its "yes" at once. */
-const APPROVAL_MODES: Record<PermissionMode, string> = {
+/** Behind our gate OMP asks only about what that has let through, and gets its "yes" at once. */
+export const OMP_APPROVAL_MODES: Record<PermissionMode, string> = {
   default: 'always-ask',
   acceptEdits: 'write',
   auto: 'write',
@@ -97,7 +98,8 @@ const APPROVAL_MODES: Record<PermissionMode, string> = {
 
 /** Without them OMP runs what it finds in the project, before there is a gate. */
 export const DISCOVERY_LOCKDOWN = ['--no-extensions', '--no-skills'] as const;
-const OMP_SDK_REQUIRED_SPAWN_FLAGS = ['--approval-mode', ...DISCOVERY_LOCKDOWN, '-e', '--session-dir'];
+export const OMP_REQUIRED_SPAWN_FLAGS = ['--approval-mode', ...DISCOVERY_LOCKDOWN] as const;
+const OMP_SDK_REQUIRED_SPAWN_FLAGS = [...OMP_REQUIRED_SPAWN_FLAGS, '-e', '--session-dir'];
 
 function buildArguments({
   options,
@@ -110,7 +112,7 @@ function buildArguments({
   const model = resolveAgentModelAlias('omp', options.model);
   const effort = normalizeEffortSelection('omp', options.reasoningEffort);
   return [
-    ...['--approval-mode', APPROVAL_MODES[mode]],
+    ...['--approval-mode', OMP_APPROVAL_MODES[mode]],
     ...DISCOVERY_LOCKDOWN,
     ...['-e', gatePath, '--session-dir', sessionDir],
     ...(isTrusted ? [] : ['--no-lsp']), // a repository names the programs for it
@@ -121,12 +123,21 @@ function buildArguments({
 }
 
 export function assertOmpSdkSpawnFlags(args: readonly string[]): void {
-  const missing = OMP_SDK_REQUIRED_SPAWN_FLAGS.filter((flag) => !args.includes(flag));
-  if (missing.length === 0) return;
-  throw new Error(
-    `[OMP] refusing to spawn: the omp-sdk argv dropped required flag(s) ${missing.join(', ')}. ` +
-      '-e loads the Halvoran gating extension, the only policy engine of an OMP session, and --session-dir scopes ' +
-      'the session files the system owns. No change may ship without them.',
+  assertRequiredFlags(
+    args,
+    OMP_SDK_REQUIRED_SPAWN_FLAGS,
+    '[OMP] refusing to spawn: the omp-sdk argv',
+    '-e loads the Halvoran gating extension, the only policy engine of an OMP session, and --session-dir scopes ' +
+      'the session files the system owns',
+  );
+}
+
+export function assertOmpRequiredSpawnFlags(args: readonly string[]): void {
+  assertRequiredFlags(
+    args,
+    OMP_REQUIRED_SPAWN_FLAGS,
+    '[OMP] refusing to spawn: buildCommandArgs',
+    'This is the security invariant (explicit approval mode, discovery lockdown)',
   );
 }
 

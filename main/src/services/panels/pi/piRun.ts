@@ -12,6 +12,7 @@ import { endStrays } from '../../../utils/strayProcesses';
 import { TextTail } from '../../../utils/textTail';
 import { resolveAgentModelAlias } from '../agentModelContext';
 import type { CliSpawnOptions } from '../cli/AbstractCliManager';
+import { assertRequiredFlags } from '../cli/requiredFlags';
 import type { TurnLaneChild } from '../cli/turnLaneManager';
 import type { ChildIdentity } from '../cli/warmChildren';
 import { FLOODED, FloodWatch, readInTurns } from '../floodWatch';
@@ -72,11 +73,11 @@ export function buildPiArguments({
 }
 
 export function assertPiRequiredSpawnFlags(args: readonly string[]): void {
-  const missing = PI_REQUIRED_SPAWN_FLAGS.filter((flag) => !args.includes(flag));
-  if (missing.length === 0) return;
-  throw new Error(
-    `[PI] refusing to spawn: buildCommandArgs dropped required flag(s) ${missing.join(', ')}. ` +
-      'Discovery lockdown (--no-extensions --no-skills) is a security invariant — a refactor must not silently ship without them.',
+  assertRequiredFlags(
+    args,
+    PI_REQUIRED_SPAWN_FLAGS,
+    '[PI] refusing to spawn: buildCommandArgs',
+    'Discovery lockdown (--no-extensions --no-skills) is a security invariant',
   );
 }
 

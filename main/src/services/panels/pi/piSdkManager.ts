@@ -13,7 +13,7 @@ import type { LaneStart } from '../laneArguments';
 import { resolvePiGatePath } from '../omp/gate/ompGatePath';
 import { PiProcess, type PiSpawn, piSessionId } from './piRun';
 import { PiTurn } from './piTurn';
-import { detectPiAvailability } from './piVersion';
+import { detectPiAvailability, piNotAvailableMessage } from './piVersion';
 
 export interface PiSdkOptions {
   detect?: () => Promise<CliAvailability>;
@@ -22,6 +22,8 @@ export interface PiSdkOptions {
 
 /** Runs the user's own `pi`, for chats and workflow runs. Each turn is a process of its own. */
 export class PiSdkManager extends TurnLaneManager<PiSpawn, PiProcess> implements LaneStart<'pi-sdk'> {
+  protected readonly lane = 'pi-sdk';
+
   constructor(
     sessionManager: ClaudeSessionRegistry,
     logger: LoggerLike | undefined,
@@ -83,34 +85,13 @@ export class PiSdkManager extends TurnLaneManager<PiSpawn, PiProcess> implements
     return new PiTurn(spawn, agent, { db: this.db, onOutput, logger: this.log });
   }
 
-  async startPanel(
-    panelId: string,
-    sessionId: string,
-    worktreePath: string,
-    prompt: string,
-    _permissionMode?: string,
-    model?: string,
-    runId?: string,
-  ): Promise<void> {
-    await this.startTurn({ panelId, sessionId, worktreePath, prompt }, { model, runId });
-  }
-
-  async continuePanel(
-    panelId: string,
-    sessionId: string,
-    worktreePath: string,
-    prompt: string,
-    _conversationHistory: unknown[],
-    permissionMode?: string,
-    model?: string,
-    runId?: string,
-  ): Promise<void> {
-    await this.startPanel(panelId, sessionId, worktreePath, prompt, permissionMode, model, runId);
-  }
-
   testCliAvailability(customPath?: string): Promise<CliAvailability> {
     const { detect = () => detectPiAvailability(customPath, this.log) } = this.options;
     return detect();
+  }
+
+  override getCliNotAvailableMessage(error: string): string {
+    return piNotAvailableMessage(error);
   }
 
   getCliToolName(): string {

@@ -5,6 +5,7 @@ import { errorMessage } from '../../../utils/errorMessage';
 import { findExecutableInPath, getShellPath } from '../../../utils/shellPath';
 import type { CliAvailability } from '../cli/cliContract';
 import { probeCliVersion } from '../cli/cliVersionProbe';
+import { ownToolUnavailable, TOO_OLD } from '../cli/failureTexts';
 
 /** The first that says each event as JSON, goes on with a named conversation and lets a gate refuse calls. */
 export const PI_MIN_SUPPORTED_VERSION = '0.84.0';
@@ -41,7 +42,7 @@ export async function detectPiAvailability(
     if (!ok) {
       const error =
         reason === 'below-floor'
-          ? `pi ${version} is older than the minimum supported version ${PI_MIN_SUPPORTED_VERSION}`
+          ? `pi ${version} is ${TOO_OLD} ${PI_MIN_SUPPORTED_VERSION}`
           : `could not parse pi version output "${version}"`;
       return { available: false, error, version, path };
     }
@@ -55,4 +56,12 @@ export async function detectPiAvailability(
   } catch (error) {
     return { available: false, error: `Failed to run "${path} --version": ${errorMessage(error)}`, path };
   }
+}
+
+const INSTALL = 'npm install -g @earendil-works/pi-coding-agent';
+
+export function piNotAvailableMessage(error: string): string {
+  const names = { tool: 'Pi', name: 'pi', command: 'pi' };
+  const update = ['pi update self', `${INSTALL}@latest`];
+  return ownToolUnavailable(error, { ...names, install: INSTALL, update });
 }
