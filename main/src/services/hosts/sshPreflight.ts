@@ -29,7 +29,7 @@ export interface PreflightContext {
   sshTarget: string;
   remoteRoot: string;
   appVersion: string;
-  transport: Pick<SshTransport, 'exec' | 'runScript'>;
+  transport: Pick<SshTransport, 'exec' | 'runScript' | 'closeMaster'>;
   /** Milliseconds since the epoch. */
   now: () => number;
   /** Milliseconds that never jump. */
@@ -73,6 +73,8 @@ export async function runSshPreflight(
   if (reachable) {
     emit(finding('ssh-reachable', { status: 'pass', detail: `Connected to ${sshTarget}` }));
   } else if (!isCancelled()) {
+    // The machine may have slept and know nothing of the connection any more. The next check makes a new one.
+    if (greeting.timedOut) transport.closeMaster(sshTarget);
     const { detail, fix } = classifySshFailure(greeting.stderr, greeting.timedOut, sshTarget);
     emit(finding('ssh-reachable', { status: 'fail', detail, fix }));
   }
