@@ -57,6 +57,33 @@ test('a person starts a workflow again after it has failed, and follows its step
   expect(conversation.map(({ role }) => role).filter((role) => role === 'user')).toHaveLength(1);
 });
 
+test('the end of a run is told to a person who is elsewhere, and its session has what it cost', {
+  timeout: 180_000,
+}, async () => {
+  const { page, rpc, projectId } = await agentAtWork(() => ({
+    blocks: [{ type: 'text', text: 'The plan stands.' }],
+    usage: { input: 700, output: 40 },
+  }));
+  await page.evaluate(() => {
+    const told: string[] = [];
+    const Notification = function (title: string, { body }: { body: string }) {
+      told.push(`${title}: ${body}`);
+    };
+    Object.assign(window, { told, Notification });
+    document.hasFocus = () => false;
+  });
+  const sessionId = await newSession(page, projectId);
+  const workflows = await rpc.workflows.list.query({ projectId });
+  const workflowId = workflows.find(({ name }) => name === 'planner')?.id ?? '';
+  const choices = { workflowId, projectId, sessionId, executionModel: 'orchestrated' } as const;
+  await rpc.runs.start.mutate(choices);
+  const told = () => page.evaluate(() => (window as unknown as { told: string[] }).told);
+  await eventually(told).toEqual([expect.stringMatching(/: The run is finished\.$/)]);
+  const statistics = await rpc.sessions.getStatistics.query({ sessionId });
+  expect(statistics).toMatchObject({ data: { tokens: { input: 700, output: 40 } } });
+  expect(await rpc.health.mcpServer.query()).toEqual({ status: 'running', restartAttempts: 0 });
+});
+
 test('a run that a quit has cut off goes on with the next start', { timeout: 180_000 }, async () => {
   let isAtWork = false;
   const { page, rpc, projectId, restart } = await agentAtWork(({ body }) => {

@@ -154,6 +154,7 @@ function claudeCollaborators(
         (manager) => isWorktreeUser(manager) && manager.usesWorktree(worktreePath),
       ),
     resolveChatRun: (sessionId) => services.chatSentinelProvider(sessionId),
+    reportMissingTools: (message) => services.orchestratorHealth.setMcpError(message),
     toolServerScript: () => services.mcpServerLifecycle.resolveScriptPath(),
     workflowTracker: () => DynamicWorkflowTracker.tryGetInstance(),
   };

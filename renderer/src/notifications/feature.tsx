@@ -5,8 +5,12 @@ import { useAsks } from '../asks/useAsks';
 import { useSettings } from '../data/useSettings';
 import type { Feature } from '../features';
 import { goTo } from '../frame/journey';
-import { useSessions } from '../sessions/sessionStore';
-import { type News, newsOfAsks, newsOfSessions } from './news';
+import { useProjects } from '../projects/projects';
+import { placeOfRun, RUN_TAB } from '../runs/place';
+import { nameOfRun } from '../runs/runInWords';
+import { useRuns } from '../runs/runsData';
+import { currentSessions, useSessions } from '../sessions/sessionStore';
+import { endedRuns, type News, newsOfAsks, newsOfRun, newsOfSessions } from './news';
 
 export const feature: Feature = {
   Background: () => {
@@ -17,9 +21,33 @@ export const feature: Feature = {
     };
     useChange(useAsks().waiting, (before, now) => tell(newsOfAsks(before, now)));
     useChange(useSessions() ?? NONE, (before, now) => tell(newsOfSessions(before, now)));
-    return null;
+    return useProjects()?.map(({ id }) => <RunNews key={id} projectId={id} tell={tell} />);
   },
 };
+
+/** What a run asks at its end comes a moment later, and says more than that it has ended. */
+const ASKED_WITHIN_MS = 1000;
+
+/** A session's own status says nothing of the workflow in it. */
+function RunNews({ projectId, tell }: { projectId: number; tell: (news: readonly News[]) => void }) {
+  const { waiting } = useAsks();
+  const latest = useRef(waiting);
+  useEffect(() => {
+    latest.current = waiting;
+  });
+  useChange(useRuns(projectId).data ?? NONE, (before, now) => {
+    for (const run of endedRuns(before, now)) {
+      setTimeout(() => {
+        const session = currentSessions().find(({ id }) => id === run.session_id);
+        const isAsked = latest.current.some(
+          ({ place, tab }) => place.item === session?.id && tab === RUN_TAB,
+        );
+        if (!isAsked) tell([newsOfRun(run, session?.name ?? nameOfRun(run), placeOfRun(run, !!session))]);
+      }, ASKED_WITHIN_MS);
+    }
+  });
+  return null;
+}
 
 const NONE: never[] = [];
 

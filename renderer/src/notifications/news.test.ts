@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { newsOfSessions } from './news';
+import { endedRuns, newsOfSessions } from './news';
 
 const tea = (status: 'running' | 'completed_unviewed' | 'error' | 'stopped') => ({
   id: 't',
@@ -15,4 +15,14 @@ test.each([
   ['is read from the last run of the program', undefined, tea('completed_unviewed'), []],
 ])('a session that %s', (_, before, now, kinds) => {
   expect(newsOfSessions(before ? [before] : [], [now]).map(({ kind }) => kind)).toEqual(kinds);
+});
+
+test.each([
+  ['rests', 'running', 'awaiting_review', true],
+  ['fails', 'running', 'failed', true],
+  ['has a question', 'running', 'awaiting_input', false],
+  ['has landed', 'awaiting_review', 'completed', false],
+] as const)('a run that %s', (_, before, now, isEnd) => {
+  const run = { id: 'r', session_id: 't' };
+  expect(endedRuns([{ ...run, status: before }], [{ ...run, status: now }])).toHaveLength(isEnd ? 1 : 0);
 });

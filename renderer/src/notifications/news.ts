@@ -1,8 +1,11 @@
 import type { NotificationSettings } from '../../../shared/types/config';
 import type { Session } from '../../../shared/types/session';
+import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
+import type { RunStatus } from '../../../shared/workflows/runStateMachine';
 import { type Ask, placeToRead } from '../asks/ask';
 import { askInShort } from '../asks/frontAsk';
 import type { Place } from '../frame/place';
+import { isRunAtWork } from '../runs/runInWords';
 
 /** Something that a person wants to hear of while they are elsewhere. */
 export interface News {
@@ -38,3 +41,18 @@ export function newsOfSessions(before: readonly Worker[], now: readonly Worker[]
     return [{ kind: 'notifyOnStatusChange', title: name, text: 'The agent has stopped early.', place }];
   });
 }
+
+type Run = Pick<WorkflowRunRow, 'id' | 'status' | 'session_id'>;
+
+/** Those whose agents have come to an end meanwhile. */
+export function endedRuns<Known extends Run>(before: readonly Known[], now: readonly Known[]): Known[] {
+  const wasAtWork = new Set(before.filter(isRunAtWork).map(({ id }) => id));
+  return now.filter(({ id, status }) => wasAtWork.has(id) && ENDS.includes(status));
+}
+
+const ENDS: readonly RunStatus[] = ['awaiting_review', 'completed', 'failed'];
+
+export const newsOfRun = ({ status }: Run, title: string, place: Place): News =>
+  status === 'failed'
+    ? { kind: 'notifyOnStatusChange', title, text: 'The run has stopped early.', place }
+    : { kind: 'notifyOnComplete', title, text: 'The run is finished.', place };

@@ -18,7 +18,6 @@ import { RUN_TAB } from './place';
 import { RunFacts } from './RunFacts';
 import { RunHead } from './RunHead';
 import { useRunActions } from './runActions';
-import { whyStuck } from './runInWords';
 import { usePhaseState, useRun, useRunDefinition } from './runsData';
 import { StepList } from './StepList';
 import { StepPane } from './StepPane';
@@ -62,6 +61,7 @@ function OpenRun({ run, state, definition, session }: OpenRunProps) {
   const gate = useAsks().waiting.find(
     ({ place, tab, isOfScreen }) => isOfScreen && place.item === session?.id && tab === RUN_TAB,
   );
+  const isStranded = run.status === 'failed' || run.status === 'stuck';
   const { first, others } = useRunActions(run, state, ask);
   useActions([...(first ? [first] : []), ...others]);
   return (
@@ -77,7 +77,7 @@ function OpenRun({ run, state, definition, session }: OpenRunProps) {
       foot={
         gate && (
           <AskFoot ask={gate}>
-            {open !== current && run.status !== 'failed' && (
+            {open !== current && !isStranded && (
               <Button look="bare" onClick={() => choose(undefined)}>
                 Read it
               </Button>
@@ -89,11 +89,6 @@ function OpenRun({ run, state, definition, session }: OpenRunProps) {
       {run.status === 'failed' && (
         <Strip mark="fail">
           <b>It has failed.</b> {run.error_message ?? 'Nobody said why.'}
-        </Strip>
-      )}
-      {run.status === 'stuck' && (
-        <Strip mark="pause">
-          <b>It makes no headway.</b> {whyStuck(run.stuck_reason)} Cancel it, or start it again.
         </Strip>
       )}
       {lastWord && <LastWord on={lastWord} run={run} onClose={() => ask(undefined)} />}
@@ -112,7 +107,7 @@ function OpenRun({ run, state, definition, session }: OpenRunProps) {
             step={open}
             state={state}
             session={session}
-            gate={open === current && run.status !== 'failed' ? gate : undefined}
+            gate={open === current && !isStranded ? gate : undefined}
             onRewind={() => ask({ kind: 'rewind', step: open })}
           />
         )}

@@ -1,8 +1,10 @@
 import type { Options } from '@anthropic-ai/claude-agent-sdk';
+import { type AgentToolName, HALVORAN_MCP_TOOL_PREFIX } from '../../../../../shared/agents/agentToolNames';
 import { TypedEventNarrowing } from '../../../../../shared/streamParser';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
 import { isRecord } from '../../../../../shared/utils/isRecord';
 import { ReviewItemRouter } from '../../../orchestrator/reviewItemRouter';
+import { selectRun } from '../../../orchestrator/workflowStore';
 import { errorMessage } from '../../../utils/errorMessage';
 import { speakerOf } from '../cli/turnLaneManager';
 import {
@@ -20,6 +22,8 @@ import type { SdkRun } from './sdkRun';
 import { captureConversation, projectOf } from './sessionPermissions';
 import { judgeResult, type ResultMeaning } from './turnBoundary';
 
+const REPORT_STEP: string = `${HALVORAN_MCP_TOOL_PREFIX}${'halvoran_report_step' satisfies AgentToolName}`;
+
 /** What the loop has to do about a message. */
 export type NextStep =
   | { kind: 'result'; meaning: ResultMeaning; result: AgentResult }
@@ -32,6 +36,8 @@ export interface AgentMessageReaderDeps {
   pipelineOf: (spawnKey: string) => SpawnPipeline | undefined;
   emitOutput: (run: SdkRun, data: unknown) => void;
   reportFastMode: (run: SdkRun, message: unknown) => void;
+  /** Leads a whole run, and cannot tell how far it is. */
+  reportBlindLeader: (runId: string) => void;
 }
 
 /** Takes note of what an agent says, stores it and passes it on, and finds where a turn may end. */
@@ -50,6 +56,7 @@ export class AgentMessageReader {
     const { turn } = run;
     run.hear();
     trackBackgroundTasks(message, run.tasks);
+    if (!run.tools) this.noteTools(run, message);
     this.noteConversation(run, message);
     this.deps.reportFastMode(run, message);
 
@@ -120,6 +127,15 @@ export class AgentMessageReader {
         `[ClaudeCodeManager] a refused tool call of run ${runId} is not shown: ${errorMessage(error)}`,
       ),
     );
+  }
+
+  /** The agent names them when it begins. */
+  private noteTools(run: SdkRun, message: unknown): void {
+    if (!isRecord(message) || message['subtype'] !== 'init' || !Array.isArray(message['tools'])) return;
+    run.tools = message['tools'].map(String);
+    const { runId, isRunTurn } = run.identity;
+    const isLeader = isRunTurn && selectRun(this.deps.db, runId)?.execution_model === 'orchestrated';
+    if (isLeader && !run.tools.includes(REPORT_STEP)) this.deps.reportBlindLeader(runId);
   }
 
   private noteConversation(run: SdkRun, message: unknown): void {

@@ -109,6 +109,11 @@ export class ClaudeCodeManager
       emitOutput: ({ identity: { panelId, sessionId } }, data) =>
         this.tell('output', { panelId, sessionId, type: 'json', data, timestamp: new Date() }),
       reportFastMode: (run, message) => this.reportFastMode(run, message),
+      reportBlindLeader: (runId) => {
+        const message = `The agent that leads run ${runId} has none of Halvoran's tools, so its steps cannot be followed.`;
+        this.log.error(`[ClaudeCodeManager] ${message}`);
+        collaborators.reportMissingTools(message);
+      },
     });
     this.turns = new AgentTurns({
       ...common,

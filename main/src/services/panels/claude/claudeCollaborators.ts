@@ -26,6 +26,8 @@ export interface ClaudeCollaborators {
   toolServerScript: () => string | undefined;
   /** Where the scripts are that an agent in a terminal starts as its hooks; they ship with the program. */
   hookScriptFolder: () => string | undefined;
+  /** An agent that leads a workflow run works without the system's own tools. The message is for people. */
+  reportMissingTools: (message: string) => void;
   /** What the agent of a design session is told beside everything else. */
   designBriefing: () => string | undefined;
   /** The same for the agent that talks an idea through with the person who had it. */
@@ -40,6 +42,7 @@ export const noCollaborators: ClaudeCollaborators = {
   workflowTracker: () => null,
   toolServerScript: () => undefined,
   hookScriptFolder: () => undefined,
+  reportMissingTools: () => {},
   designBriefing: () => undefined,
   ideaBriefing: () => undefined,
 };

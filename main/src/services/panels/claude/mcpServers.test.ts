@@ -110,3 +110,17 @@ test("the system's own server reaches the agent, and the run's secret nobody els
   expect(lane.events['fast-mode-state']).toMatchObject([{ panelId: 'panel', requestedFast: true }]);
   expect(lane.manager.getFastModeReport('panel')).toEqual(lane.events['fast-mode-state']?.[0]);
 });
+
+test('an agent that leads a run without the tool for its steps is told of, and no other', async () => {
+  const told: string[] = [];
+  const lane = await claudeLane(() => 'fine', { reportMissingTools: (message) => told.push(message) });
+  const [led, programmatic] = [lane.addRun(), lane.addRun()];
+  const setModel = lane.db.prepare('UPDATE workflow_runs SET execution_model = ? WHERE id = ?');
+  setModel.run('orchestrated', led);
+  setModel.run('programmatic', programmatic);
+  await lane.chat('begin');
+  await lane.run(programmatic, 'begin');
+  expect(told).toEqual([]);
+  await lane.run(led, 'begin');
+  expect(told).toEqual([expect.stringContaining(led)]);
+});

@@ -46,6 +46,8 @@ export class SdkRun {
   query: Query | null = null;
   /** The agent's own id of the conversation, from its first message on. */
   conversationId: string | null = null;
+  /** Everything it can call, once it has said so. */
+  tools: readonly string[] | null = null;
   /** What the process was started with. */
   options: Options = {};
   /** Of these options. Null for a process that ends with its turn. */
