@@ -76,7 +76,9 @@ export function composeRunControl(services: AppServices): void {
   };
   services.endHostedRuns = (sessionId, outcome) =>
     forEachHosted(sessionId, 'session delivered: end of hosted run', async (runId) => {
-      if (!isChatRun(databaseService.getDb(), runId)) await endRunHandler(runId, outcome, stopping);
+      const db = databaseService.getDb();
+      const isAtRest = selectSessionRuns(db, sessionId).some(({ id }) => id === runId);
+      if (isAtRest && !isChatRun(db, runId)) await endRunHandler(runId, outcome, stopping);
     });
 }
 

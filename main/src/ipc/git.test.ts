@@ -8,7 +8,9 @@ import { GitStatusManager } from '../services/gitStatusManager';
 import { PanelEventBus } from '../services/panelEventBus';
 import { createGitOps } from './git';
 
-async function sessionGit(options: { origin?: boolean; mainBranchTimeoutMs?: number } = {}) {
+async function sessionGit(
+  options: { origin?: boolean; mainBranchTimeoutMs?: number; endHostedRuns?: () => Promise<void> } = {},
+) {
   const shop = await workspace(options);
   const { sessionManager, logger, databaseService, repository } = shop;
   const session = await shop.addSession('fix-login');
@@ -246,6 +248,7 @@ test('nothing lands while an agent of the session is at work', async () => {
   const refusal = { success: false, reason: 'agent_at_work' };
   expect(await ops.squashAndRebaseToMain({ sessionId, commitMessage: 'Half' })).toMatchObject(refusal);
   expect(await ops.rebaseToMain({ sessionId })).toMatchObject(refusal);
+  expect(await ops.markComplete({ sessionId })).toMatchObject(refusal);
   expect(await repository.git(['log', '--format=%s', 'main'])).toBe('First commit');
 });
 
@@ -279,6 +282,25 @@ test.each([1, 2])(
     }
   },
 );
+
+test('what begins while the main branch moves is not part of the landing', async () => {
+  let late = '';
+  const git = await sessionGit({
+    endHostedRuns: async () => void (late = insertRun(db, { session_id: sessionId, status: 'starting' })),
+  });
+  const { ops, sessionId, edit, commit, databaseService, write, endLiveSession } = git;
+  const db = databaseService.getDb();
+  edit('half.txt', 'half');
+  await commit('Half');
+  write("chat_run_id = 'chat'");
+  const rested = insertRun(db, { session_id: sessionId, status: 'awaiting_review' });
+  git.hasTurnInFlightForSession.mockImplementation(() => late !== '');
+  expect(await ops.rebaseToMain({ sessionId })).toEqual({ success: true });
+  const outcome = (id: string) =>
+    db.prepare('SELECT outcome FROM workflow_runs WHERE id = ?').pluck().get(id);
+  expect([outcome(rested), outcome(late)]).toEqual(['merged', null]);
+  expect(endLiveSession).not.toHaveBeenCalled();
+});
 
 test('landed work is one commit on main, and everybody hears of it', async () => {
   const git = await sessionGit();

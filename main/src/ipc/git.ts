@@ -170,10 +170,7 @@ export function createGitOps(deps: GitOpsDeps): SessionGitOpsLike {
 
     markComplete: (request) =>
       readingProject(request, 'Failed to mark the session as complete', (session, project) =>
-        inOwnWorktree(session, async () => ({
-          success: true,
-          data: await markSessionComplete(deps, session, project.path),
-        })),
+        inOwnWorktree(session, () => markSessionComplete(deps, session, project.path)),
       ),
 
     cancelStatusForProject: ({ projectId }) =>

@@ -19,7 +19,7 @@ async function sprintSession() {
     (await backlog.applyChange(project.id, { actor: 'user', entityType: 'task', title: 'A task' })).taskId;
   const tasks = [await add(), await add(), await add()] as const;
   const { batchId } = lanes.createForRun(project.id, 'sdk', tasks);
-  const runId = insertRun(db, { session_id: session.id, batch_id: batchId });
+  const runId = insertRun(db, { session_id: session.id, batch_id: batchId, status: 'awaiting_review' });
   for (const taskId of tasks) {
     await backlog.captureEntryStageIfUnset(taskId, runId);
     await backlog.recomputeTaskExecutionStage(taskId);

@@ -44,7 +44,7 @@ export interface LandingDeps {
   mainBranchTimeoutMs: number;
 }
 
-/** Half of its work would land, and the landing ends its process. */
+/** Half of its work would land, and its process would be ended. */
 const AGENT_AT_WORK = {
   ...refuse('An agent is still at work in this session. Stop it first, or wait until it is done.'),
   reason: 'agent_at_work',
@@ -57,14 +57,11 @@ export async function landSession(
   project: Project,
   commitMessage?: string,
 ): Promise<GitWriteAnswer> {
-  const { databaseService, dispatchFacade, worktreeManager, mainBranchTimeoutMs } = deps;
+  const { worktreeManager, mainBranchTimeoutMs } = deps;
   const { worktreePath } = session;
-  const isAtWork = () =>
-    dispatchFacade.hasTurnInFlightForSession(session.id) ||
-    hasFlowAtWork(databaseService.getDb(), session.id);
-  if (isAtWork()) return AGENT_AT_WORK;
+  if (isAtWork(deps, session.id)) return AGENT_AT_WORK;
   const confirm = () => {
-    if (isAtWork()) throw new LandingStopped(AGENT_AT_WORK.reason, AGENT_AT_WORK.error);
+    if (isAtWork(deps, session.id)) throw new LandingStopped(AGENT_AT_WORK.reason, AGENT_AT_WORK.error);
   };
   const mainBranch = await Promise.race([
     worktreeManager.getProjectMainBranch(project.path),
@@ -94,6 +91,15 @@ export async function landSession(
   return { success: true };
 }
 
+function isAtWork(
+  { databaseService, dispatchFacade }: Pick<LandingDeps, 'databaseService' | 'dispatchFacade'>,
+  sessionId: string,
+): boolean {
+  return (
+    dispatchFacade.hasTurnInFlightForSession(sessionId) || hasFlowAtWork(databaseService.getDb(), sessionId)
+  );
+}
+
 function describeFailure(error: unknown, workingDirectory: string, projectPath: string) {
   if (!(error instanceof LandingError)) throw error;
   const { message, reason, originalError, gitOutput, commandLine } = error;
@@ -119,7 +125,7 @@ async function followLanding(
   project: Project,
   mainBranch: string,
 ): Promise<void> {
-  const { gitStatusManager, logger } = deps;
+  const { gitStatusManager, dispatchFacade, logger } = deps;
   const attempt = async (what: string, work: () => Promise<unknown>) => {
     try {
       await work();
@@ -132,7 +138,9 @@ async function followLanding(
   await attempt('Ending the runs', async () => deps.endHostedRuns?.(session.id, 'merged'));
   await attempt('Settling the runs', () => stampMergedOutcomeForSession(deps, session.id, project.path));
   const { chatRunId } = session;
-  if (chatRunId) await attempt('Ending the chat', () => deps.endLiveSession(chatRunId));
+  // It may have begun while the main branch was moving.
+  const isChatAtRest = !dispatchFacade.hasTurnInFlightForSession(session.id);
+  if (chatRunId && isChatAtRest) await attempt('Ending the chat', () => deps.endLiveSession(chatRunId));
   await attempt('Clearing artifacts', () => reapArtifactsForSessionClose(deps, session.id));
   inBackground('[IPC:git] git status after a landing', logger, () =>
     Promise.all([
@@ -166,8 +174,9 @@ export async function markSessionComplete(
   deps: LandingDeps,
   { id, worktreePath }: Session,
   projectPath: string,
-): Promise<MarkCompleteResult> {
+): Promise<GitWriteAnswer<MarkCompleteResult>> {
   const { databaseService, worktreeManager, logger } = deps;
+  if (isAtWork(deps, id)) return AGENT_AT_WORK;
   await deps.endHostedRuns?.(id, 'completed');
   const mainBranch = await worktreeManager.getProjectMainBranch(projectPath);
   const { landed } = await worktreeManager.getBranchLandingState(worktreePath, mainBranch);
@@ -184,7 +193,7 @@ export async function markSessionComplete(
     result = { stamped: stampSessionRunsCompleted(db, id), ...(hasSprint && { laneTasksLeftOpen }) };
   }
   await reapArtifactsForSessionClose(deps, id);
-  return result;
+  return { success: true, data: result };
 }
 
 async function reapArtifactsForSessionClose(

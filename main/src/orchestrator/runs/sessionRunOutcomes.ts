@@ -15,10 +15,15 @@ export const DELIVERED_OUTCOMES_SQL_IN = "('merged', 'pr_open', 'completed')";
 const OF_SESSION = `
   (session_id = @sessionId OR id = (SELECT run_id FROM sessions WHERE sessions.id = @sessionId))`;
 
+/** Between two of its steps a run has no agent, and works all the same. One that began during a landing goes on. */
+const IS_FLOW_AT_WORK = `(
+  status IN ('starting', 'running')
+  AND workflow_id NOT IN (SELECT workflows.id FROM workflows WHERE name = '${QUICK_WORKFLOW_NAME}'))`;
+
 const merge = statement<[{ sessionId: string; mergeSha: string | null }]>(`
   UPDATE workflow_runs
   SET outcome = 'merged', merge_sha = COALESCE(@mergeSha, merge_sha), updated_at = CURRENT_TIMESTAMP
-  WHERE session_id = @sessionId`);
+  WHERE session_id = @sessionId AND NOT ${IS_FLOW_AT_WORK}`);
 
 /** Outranks whatever was recorded before: the work is on the main branch. Answers how many runs there are. */
 export function stampSessionRunsMerged(db: DatabaseLike, sessionId: string, mergeSha: string | null): number {
@@ -36,7 +41,8 @@ export function stampSessionRunsDismissed(db: DatabaseLike, sessionId: string): 
 
 const complete = statement<[{ sessionId: string }]>(`
   UPDATE workflow_runs SET outcome = 'completed', updated_at = CURRENT_TIMESTAMP
-  WHERE ${OF_SESSION} AND (outcome IS NULL OR outcome IN ('canceled', 'interrupted'))`);
+  WHERE ${OF_SESSION} AND (outcome IS NULL OR outcome IN ('canceled', 'interrupted'))
+    AND NOT ${IS_FLOW_AT_WORK}`);
 
 /** Also runs that were cut off: the person says that their work counts. */
 export function stampSessionRunsCompleted(db: DatabaseLike, sessionId: string): number {
@@ -66,12 +72,10 @@ export function stampSessionRunsPrOpen(
   return moves.filter((move) => move !== null).length;
 }
 
-const flowAtWork = statement<[{ sessionId: string }]>(`
-  SELECT 1 FROM workflow_runs JOIN workflows ON workflows.id = workflow_runs.workflow_id
-  WHERE session_id = @sessionId AND status IN ('starting', 'running')
-    AND workflows.name <> '${QUICK_WORKFLOW_NAME}'`);
+const flowAtWork = statement<[{ sessionId: string }]>(
+  `SELECT 1 FROM workflow_runs WHERE session_id = @sessionId AND ${IS_FLOW_AT_WORK}`,
+);
 
-/** Between two of its steps a run has no agent, and works all the same. */
 export function hasFlowAtWork(db: DatabaseLike, sessionId: string): boolean {
   return flowAtWork(db).get({ sessionId }) !== undefined;
 }
@@ -97,9 +101,9 @@ export function sessionCompletedNoCodeWork(db: DatabaseLike, sessionId: string):
 
 const selectBatches = statement<[sessionId: string], { batchId: string }>(`
   SELECT DISTINCT batch_id AS batchId FROM workflow_runs
-  WHERE session_id = ? AND batch_id IS NOT NULL ORDER BY created_at`);
+  WHERE session_id = ? AND batch_id IS NOT NULL AND NOT ${IS_FLOW_AT_WORK} ORDER BY created_at`);
 
-/** The sprints that ran in the session. */
+/** The sprints that ran in the session, without one that is at work. */
 export function selectSessionBatchIds(db: DatabaseLike, sessionId: string): string[] {
   return selectBatches(db)
     .all(sessionId)
@@ -107,9 +111,10 @@ export function selectSessionBatchIds(db: DatabaseLike, sessionId: string): stri
 }
 
 const selectRuns = statement<[sessionId: string], { id: string; projectId: number }>(
-  'SELECT id, project_id AS projectId FROM workflow_runs WHERE session_id = ?',
+  `SELECT id, project_id AS projectId FROM workflow_runs WHERE session_id = ? AND NOT ${IS_FLOW_AT_WORK}`,
 );
 
+/** Without a workflow that is at work. */
 export function selectSessionRuns(db: DatabaseLike, sessionId: string): { id: string; projectId: number }[] {
   return selectRuns(db).all(sessionId);
 }

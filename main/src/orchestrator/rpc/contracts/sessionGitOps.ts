@@ -49,7 +49,7 @@ export interface SessionGitOpsLike {
   squashAndRebaseToMain(request: WithMessage): Promise<GitWriteAnswer>;
   /** The main branch gains every commit of the session. */
   rebaseToMain(request: OfSession): Promise<GitWriteAnswer>;
-  markComplete(request: OfSession): Answer<MarkCompleteResult>;
+  markComplete(request: OfSession): Promise<GitWriteAnswer<MarkCompleteResult>>;
   cancelStatusForProject(request: { projectId: number }): Answer;
   /** Call `unsubscribe` once. */
   subscribeWorktreeChanges(
