@@ -9,6 +9,7 @@ import { startBackups } from './backupComposition';
 import { runBootRecovery } from './bootRecovery';
 import type { BootHooks, BootSlot, BootStep } from './bootStep';
 import { openChats } from './chatComposition';
+import { composeCloudAccount } from './cloudComposition';
 import { openDatabase } from './databaseComposition';
 import { openDemoProject } from './demoComposition';
 import { composeDesignMode } from './designModeComposition';
@@ -22,6 +23,7 @@ import { composeMonitors } from './monitorComposition';
 import { composePermissionTrust, honourProjectTrust } from './permissionTrustComposition';
 import { createPlatformServices } from './platformComposition';
 import { createProviderServices } from './providerComposition';
+import { wireRemoteSync } from './remoteSyncComposition';
 import { composeRuns, createRunQueues } from './runComposition';
 import { composeRunControl } from './runControlComposition';
 import { connectRunRouters } from './runSetters';
@@ -69,6 +71,8 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
     composeSystemView,
     composeDesignMode,
     composeWebViewer,
+    composeCloudAccount,
+    wireRemoteSync,
   ),
   feature('RPC setters', connectRunRouters, composeMonitors),
   essential('request handlers', registerRequestHandlers, openChats),

@@ -24,6 +24,8 @@ type OptionalService = {
  */
 const OPTIONAL_SERVICES: Record<OptionalService, undefined> = {
   runControl: undefined,
+  cloudAccount: undefined,
+  remoteSync: undefined,
   endHostedRuns: undefined,
   getRunTokens: undefined,
   reapPrototypeServers: undefined,

@@ -8,11 +8,16 @@ import {
 } from '../sessions/sessionArchive';
 import { type ProjectScriptDeps, stopProjectScriptInternal } from './projectScript';
 
-export type ProjectDeletionDeps = SessionArchiveDeps & ProjectScriptDeps;
+export type ProjectDeletionDeps = SessionArchiveDeps &
+  ProjectScriptDeps & {
+    /** Absent where no project can be the same on several computers. */
+    remoteSync?: { disableProject(projectId: number): Promise<void> };
+  };
 
 /** Takes away what we have made in the repository. Branches with work that is nowhere else stay in it. */
 export async function deleteProjectWithSessions(deps: ProjectDeletionDeps, project: Project): Promise<void> {
-  const { databaseService, worktreeManager, logger } = deps;
+  const { databaseService, worktreeManager, logger, remoteSync } = deps;
+  await remoteSync?.disableProject(project.id); // its deletions are none of the other computers'
   await stopProjectScriptInternal(deps, project.id);
   const sessions = databaseService
     .getAllSessionsIncludingArchived()

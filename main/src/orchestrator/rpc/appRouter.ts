@@ -5,6 +5,7 @@ import { approvalsRouter } from './routers/approvals';
 import { artifactsRouter } from './routers/artifacts';
 import { backupsRouter } from './routers/backups';
 import { claudeAuthRouter } from './routers/claudeAuth';
+import { cloudRouter } from './routers/cloud';
 import { configRouter } from './routers/config';
 import { designRouter } from './routers/design';
 import { dynamicWorkflowsRouter } from './routers/dynamicWorkflows';
@@ -24,6 +25,7 @@ import { monitorReapRouter } from './routers/monitorReap';
 import { pluginsRouter } from './routers/plugins';
 import { providerUsageRouter } from './routers/providerUsage';
 import { questionsRouter } from './routers/questions';
+import { remoteSyncRouter } from './routers/remoteSync';
 import { reviewItemsRouter } from './routers/reviewItems';
 import { runsRouter } from './routers/runs';
 import { sessionGitRouter } from './routers/sessionGit';
@@ -47,6 +49,7 @@ export const appRouter = router({
     artifacts: artifactsRouter,
     backups: backupsRouter,
     claudeAuth: claudeAuthRouter,
+    cloud: cloudRouter,
     config: configRouter,
     dynamicWorkflows: dynamicWorkflowsRouter,
     events: eventsRouter,
@@ -66,6 +69,7 @@ export const appRouter = router({
     plugins: pluginsRouter,
     providerUsage: providerUsageRouter,
     questions: questionsRouter,
+    remoteSync: remoteSyncRouter,
     reviewItems: reviewItemsRouter,
     runs: runsRouter,
     sessionGit: sessionGitRouter,

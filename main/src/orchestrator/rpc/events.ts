@@ -3,6 +3,7 @@
  * after the change is committed.
  */
 import { EventEmitter } from 'node:events';
+import type { CloudStatus } from '../../../../shared/types/cloudAccount';
 import type {
   HostsChangedEvent,
   HostTerminalExitEvent,
@@ -12,6 +13,7 @@ import type {
   PersistentAgentsChange,
   PersistentAgentThreadEvent,
 } from '../../../../shared/types/persistentAgents';
+import type { RemoteSyncStatus } from '../../../../shared/types/remoteSync';
 
 /** "changed" with {runId, status}, once for every committed status write. */
 export const runStatusEvents = processWideEmitter();
@@ -48,6 +50,22 @@ export function emitHostTerminalExit(event: HostTerminalExitEvent): void {
 export const webTabEvents = processWideEmitter();
 /** "changed" with what agents ask to do with browser tabs, and what they may do. */
 export const webConsentEvents = processWideEmitter();
+
+/** `CLOUD_CHANGED_CHANNEL` with the new status. */
+export const cloudAccountEvents = processWideEmitter();
+export const CLOUD_CHANGED_CHANNEL = 'cloud-changed';
+
+export function emitCloudChanged(status: CloudStatus): void {
+  emitGuarded(cloudAccountEvents, CLOUD_CHANGED_CHANNEL, status);
+}
+
+/** `REMOTE_SYNC_CHANGED_CHANNEL` with the new status. */
+export const remoteSyncEvents = processWideEmitter();
+export const REMOTE_SYNC_CHANGED_CHANNEL = 'remote-sync-changed';
+
+export function emitRemoteSyncChanged(status: RemoteSyncStatus): void {
+  emitGuarded(remoteSyncEvents, REMOTE_SYNC_CHANGED_CHANNEL, status);
+}
 
 /** `PERSISTENT_AGENTS_CHANNEL`, and one channel for the thread of each agent. */
 export const persistentAgentEvents = processWideEmitter();

@@ -47,6 +47,9 @@ export class SyncHttpError extends Error {
   }
 }
 
+/** The request belongs to a sign-in that is over. It says nothing about the present one. */
+export const NO_TOKEN = 'no_token';
+
 export interface SyncHttpClientOptions {
   origin: string;
   fetch: FetchLike;
@@ -136,7 +139,7 @@ export class SyncHttpClient {
   private async call<Body>({ unwrap, ...call }: Call): Promise<{ body: Body; headers: Headers }> {
     const { getToken, maxResponseBytes = SYNC_LIMITS.maxResponseBytes, ...options } = this.options;
     const token = getToken();
-    if (token === null) throw new SyncHttpError(401, 'no_token', 'This sign-in is over.');
+    if (token === null) throw signInIsOver();
     const answer = await cloudRequest({
       ...options,
       ...call,
@@ -154,6 +157,7 @@ export class SyncHttpClient {
       }
       case 'refused': {
         const { status, code, details, retryAfterMs } = answer;
+        if (status === 401 && getToken() !== token) throw signInIsOver();
         throw new SyncHttpError(status, code, `${what}: ${status} ${code}`, details, retryAfterMs);
       }
       case 'unreadable':
@@ -163,6 +167,10 @@ export class SyncHttpClient {
         throw new SyncHttpError(0, answer.code, `${what}: ${answer.code}`);
     }
   }
+}
+
+function signInIsOver(): SyncHttpError {
+  return new SyncHttpError(401, NO_TOKEN, 'This sign-in is over.');
 }
 
 function projectPath(remoteId: string): string {
