@@ -11,6 +11,7 @@ import { PROVIDER_CAPABILITIES } from '../main/src/services/trackerSync/capabili
 import { runDeletionSweep } from '../main/src/services/trackerSync/deletionSweep';
 import { runInboundSync } from '../main/src/services/trackerSync/inboundSync';
 import { getConnection } from '../main/src/services/trackerSync/store';
+import { Breaths } from '../main/src/utils/workSlices';
 import { trackerConnection } from '../test/builders/trackerConnection';
 import { median, report, timeAsync } from './tools/measure';
 
@@ -120,7 +121,9 @@ function connect(router: TaskChangeRouter) {
 
 async function writeByHand(router: TaskChangeRouter): Promise<void> {
   const projectId = service.createProject('By hand', `/${Math.random()}`).id;
+  const breaths = new Breaths();
   for (const { title, description, stateId } of issues) {
+    await breaths.take();
     const idea = { actor: 'user', entityType: 'idea', title, body: description } as const;
     const { taskId } = await router.applyChange(projectId, idea);
     if (stateId !== 'done') continue;

@@ -61,6 +61,7 @@ describe('new issues', () => {
     expect(itemOf(known).title).toBe('Known better');
     expect(await pass()).toMatchObject({ imported: 1, updated: 0 });
     expect(itemOf(held).title).toBe('New');
+    expect(project.connection().cursor_external_id).toBe(known); // what came after it was settled before
   });
 
   test('that changed while a listing ran are not lost behind the cursor', async () => {

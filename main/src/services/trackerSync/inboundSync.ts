@@ -26,19 +26,16 @@ export async function runInboundSync(
   const ctx = await openContext(deps, connection, directions);
   const listed = await deps.adapter.listIssues(ctx.selection, computeSince(connection));
   const cursor = cursorOf(connection);
-  const seen = seenBy(deps.db, connection.id);
-  if (cursor === null) seen.clear(); // changed settings judge every issue anew
-  const issues = listed
-    .filter((issue) => seen.get(issue.externalId) !== issue.updatedAt)
-    .filter((issue) => cursor === null || compareCursor(issue, cursor) !== 0)
-    .sort(compareCursor);
+  const seen = settledIssues(deps.db, connection);
+  const isKnown = (issue: TrackerIssue) =>
+    seen.get(issue.externalId) === issue.updatedAt || (cursor !== null && compareCursor(issue, cursor) === 0);
 
   const importer = new IssueImporter(ctx);
   const breaths = new Breaths();
   let last: CursorKey | null = null;
   let isUnbroken = true;
-  for (const issue of issues) {
-    const outcome = await syncIssue(ctx, importer, issue);
+  for (const issue of listed.sort(compareCursor)) {
+    const outcome = isKnown(issue) ? 'settled' : await syncIssue(ctx, importer, issue);
     if (outcome === 'stopping') break;
     if (outcome === 'held') isUnbroken = false;
     else seen.set(issue.externalId, issue.updatedAt);
@@ -73,14 +70,25 @@ export async function syncIssue(
  * The issues around the cursor that were settled, by their times of change. An issue that changes while a long listing
  * runs can come out older than the cursor, so being older is no reason to pass over it.
  */
-const settledLately = new WeakMap<InboundDeps['db'], Map<string, Map<string, string>>>();
+const settledLately = new WeakMap<InboundDeps['db'], Map<string, SettledIssues>>();
 
-function seenBy(db: InboundDeps['db'], connectionId: string): Map<string, string> {
-  const connections = settledLately.get(db) ?? new Map<string, Map<string, string>>();
+interface SettledIssues {
+  /** Changed settings judge every issue anew. */
+  generation: number;
+  updatedAt: Map<string, string>;
+}
+
+function settledIssues(
+  db: InboundDeps['db'],
+  { id, config_generation: generation }: ConnectionRow,
+): Map<string, string> {
+  const connections = settledLately.get(db) ?? new Map<string, SettledIssues>();
   settledLately.set(db, connections);
-  const seen = connections.get(connectionId) ?? new Map<string, string>();
-  connections.set(connectionId, seen);
-  return seen;
+  const known = connections.get(id);
+  if (known?.generation === generation) return known.updatedAt;
+  const updatedAt = new Map<string, string>();
+  connections.set(id, { generation, updatedAt });
+  return updatedAt;
 }
 
 function forgetBefore(seen: Map<string, string>, instant: number): void {
