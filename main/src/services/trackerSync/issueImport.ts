@@ -77,20 +77,25 @@ export class IssueImporter {
   private filedByUs(clientKey: string): LinkedType | 'unresolved' | 'gone' | null {
     const { db, connection } = this.ctx;
     const row = this.createRow(clientKey);
-    if (!row) {
-      this.byFormedKey ??= new Map(
-        unlinkedItems(db)
-          .all({ projectId: connection.project_id, provider: connection.provider })
-          .map((item) => [formClientKey(connection, item.id), item]),
-      );
-      return this.byFormedKey.get(clientKey) ?? null;
-    }
-    if (['pending', 'in_flight', 'ambiguous'].includes(row.state)) return 'unresolved';
-    const type = row.entity_type === 'task' ? 'task' : 'idea';
-    const id = row.entity_id ?? '';
-    if (!findEntityById(db, id, type)) return 'gone';
-    const link = getLinkByEntity(db, type, id, connection.provider);
-    return link && link.orphaned_at === null ? null : { type, id }; // a copy that was made in the tracker is new
+    if (row && ['pending', 'in_flight', 'ambiguous'].includes(row.state)) return 'unresolved';
+    const item: LinkedType | undefined = row
+      ? { type: row.entity_type === 'task' ? 'task' : 'idea', id: row.entity_id ?? '' }
+      : this.itemWithKey(clientKey);
+    if (!item) return null;
+    if (!findEntityById(db, item.id, item.type)) return 'gone';
+    const link = getLinkByEntity(db, item.type, item.id, connection.provider);
+    return link && link.orphaned_at === null ? null : item; // a copy that was made in the tracker is new
+  }
+
+  private itemWithKey(clientKey: string): LinkedType | undefined {
+    const { db, connection } = this.ctx;
+    const { project_id: projectId, provider } = connection;
+    this.byFormedKey ??= new Map(
+      unlinkedItems(db)
+        .all({ projectId, provider })
+        .map((item) => [formClientKey(connection, item.id), item]),
+    );
+    return this.byFormedKey.get(clientKey);
   }
 
   private createRow(clientKey: string): OutboxRow | undefined {
