@@ -10,7 +10,10 @@
  *
  * Imported by the services that speak to agents, and by the RPC router.
  */
+export type { NewConnection, RevokeAttempt } from './connections';
 export type * from './connector';
+export type { ForgetResult } from './credentials';
 export * from './errors';
+export type { SendSettlement } from './messages';
 export * from './rows';
 export { PersistentAgentStore } from './store';

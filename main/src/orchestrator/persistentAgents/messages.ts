@@ -113,10 +113,14 @@ const selectAmbiguous = statement<[{ connectionId: string; now: string | null; l
   WHERE connection_id = @connectionId AND direction = 'out' AND send_state = 'ambiguous'
     AND (@now IS NULL OR next_attempt_at IS NULL OR next_attempt_at <= @now)
   ORDER BY created_at, rowid LIMIT @limit`);
-const selectAgentsWithDue = statement<[{ now: string }], { id: string }>(`
-  SELECT DISTINCT m.agent_id AS id FROM ${WITH_CONNECTION}
-  WHERE m.direction = 'out' AND m.send_state IN ('queued', 'ambiguous')
-    AND (m.next_attempt_at IS NULL OR m.next_attempt_at <= @now) AND ${IS_USABLE}`);
+const IS_DUE = `m.direction = 'out' AND m.send_state IN ('queued', 'ambiguous')
+  AND (m.next_attempt_at IS NULL OR m.next_attempt_at <= @now) AND ${IS_USABLE}`;
+const selectAgentsWithDue = statement<[{ now: string }], { id: string }>(
+  `SELECT DISTINCT m.agent_id AS id FROM ${WITH_CONNECTION} WHERE ${IS_DUE}`,
+);
+const selectConnectionsWithDue = statement<[{ agentId: string; now: string }], { id: string }>(
+  `SELECT DISTINCT c.id FROM ${WITH_CONNECTION} WHERE m.agent_id = @agentId AND ${IS_DUE}`,
+);
 
 const selectPosition = statement<[id: string, agentId: string], Pick<MessageRow, 'created_at' | 'rowid'>>(
   'SELECT created_at, rowid FROM persistent_agent_messages WHERE id = ? AND agent_id = ?',
@@ -350,5 +354,12 @@ export function listAmbiguous(
 export function listAgentsWithDueOutbound(db: DatabaseLike, now: Date): string[] {
   return selectAgentsWithDue(db)
     .all({ now: now.toISOString() })
+    .map(({ id }) => id);
+}
+
+/** The connections of the agent over which something is to be sent or asked. */
+export function listConnectionsWithDue(db: DatabaseLike, agentId: string, now: Date): string[] {
+  return selectConnectionsWithDue(db)
+    .all({ agentId, now: now.toISOString() })
     .map(({ id }) => id);
 }

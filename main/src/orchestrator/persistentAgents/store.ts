@@ -186,6 +186,8 @@ export class PersistentAgentStore {
   listAmbiguous = (connectionId: string, now: Date | null, limit: number) =>
     messages.listAmbiguous(this.deps.db, connectionId, now, limit);
   listAgentsWithDueOutbound = (now: Date) => messages.listAgentsWithDueOutbound(this.deps.db, now);
+  listConnectionsWithDue = (agentId: string, now: Date) =>
+    messages.listConnectionsWithDue(this.deps.db, agentId, now);
   listPumpTargets = () => directory.listPumpTargets(this.deps.db);
 
   // Keys
@@ -218,6 +220,10 @@ export class PersistentAgentStore {
   listHandleRows = (connectorId: string) => directory.listHandleRows(this.deps.db, connectorId);
   /** The connection as its connector sees it. */
   toHandle = (connection: ConnectionRow) => directory.toHandle(this.deps.db, connection);
+  getHandle = (connectionId: string) => {
+    const row = this.getConnectionRow(connectionId);
+    return row && this.toHandle(row);
+  };
   listActivity = (agentId: string, scope: string | null, limit: number) =>
     directory.listActivity(this.deps.db, agentId, scope, limit);
   listUsage = (agentId: string) => directory.listUsage(this.deps.db, agentId);
