@@ -1,13 +1,14 @@
-// npm run trackers: the scripted issue trackers of the tests, with a small team's issues, for a person to try.
+// npm run trackers, npm run cloud: a service that the tests play, for a person to try the program against.
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { ensureInstalled, root } from './installed.mjs';
 
 ensureInstalled();
 const { build } = await import('esbuild');
-const file = join(root, 'node_modules/.cache/halvoran/trackers.mjs');
+const name = process.argv[2];
+const file = join(root, `node_modules/.cache/halvoran/${name}.mjs`);
 await build({
-  entryPoints: [join(root, 'test/stand-ins/trackers/start.ts')],
+  entryPoints: [join(root, `test/stand-ins/${name}/start.ts`)],
   outfile: file,
   bundle: true,
   platform: 'node',
