@@ -72,6 +72,8 @@ export interface TaskFile {
 export interface InFlowRun {
   runId: string;
   status: RunStatus;
+  /** All of its steps are done; it waits to be landed or dismissed. */
+  hasFinished: boolean;
   agent: string;
   sessionId: string | null;
   sessionName: string | null;

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { flattenStepIds, resolveWorkflowDefinition } from '../../../shared/types/workflows';
 import { type Backlog, backlog, insertRow, insertRun } from '../../../test/builders';
 import { assertIdeaNotBusy, findIdeaBusyReason, IdeaBusyError } from './ideaBusy';
 
@@ -21,6 +22,27 @@ test.each([
   expect(findIdeaBusyReason(board.db, idea)?.holderId).toBe(isBusy ? runId : undefined);
   expect(findIdeaBusyReason(board.db, idea, runId)).toBeNull();
 });
+
+test.each(['programmatic', 'orchestrated'])(
+  'a finished plan (%s) leaves its idea free, though it has not landed',
+  (execution_model) => {
+    const run = { seed_idea_id: idea, workflow: 'planner', status: 'awaiting_review' as const };
+    const runId = insertRun(board.db, { ...run, execution_model });
+    const steps = flattenStepIds(resolveWorkflowDefinition('planner', null));
+    for (const step_id of steps) {
+      expect(findIdeaBusyReason(board.db, idea)?.holderId).toBe(runId);
+      expect(board.item(idea).inFlow).toMatchObject([{ runId, hasFinished: false }]);
+      insertRow(board.db, 'step_results', { run_id: runId, step_id, outcome: 'done', attempts: 1 });
+      insertRow(board.db, 'raw_events', {
+        run_id: runId,
+        event_type: 'step_transition',
+        payload_json: JSON.stringify({ stepId: step_id, status: 'done' }),
+      });
+    }
+    expect(findIdeaBusyReason(board.db, idea)).toBeNull();
+    expect(board.item(idea).inFlow).toMatchObject([{ runId, hasFinished: true }]);
+  },
+);
 
 test('a session holds its idea for as long as it works', () => {
   const session = { name: 'Sketch', initial_prompt: '', worktree_name: 'w', worktree_path: '/w' };

@@ -5,6 +5,7 @@ import { statement } from '../database/statement';
 import { isRunLive } from './backlog/liveRuns';
 import { listRunIdsSeededFrom } from './entityRunLinks';
 import { listRunSeedIdeaIds } from './runEntityOwnership';
+import { hasRunFinished } from './runs/finishedRuns';
 
 export interface IdeaBusyReason {
   /** Which rule found the holder. */
@@ -60,8 +61,13 @@ export function findIdeaBusyReason(
   exceptRunId?: string,
 ): IdeaBusyReason | null {
   // A run for several ideas holds none of them, so that each can be planned on its own meanwhile.
+  // One that has done its work holds it no longer, although it waits to be landed or dismissed.
   const runId = listRunIdsSeededFrom(db, ideaId).find(
-    (id) => id !== exceptRunId && isRunLive(db, id) && listRunSeedIdeaIds(db, id).length === 1,
+    (id) =>
+      id !== exceptRunId &&
+      isRunLive(db, id) &&
+      listRunSeedIdeaIds(db, id).length === 1 &&
+      !hasRunFinished(db, id),
   );
   if (runId) {
     const workflow = readIfThere(() => workflowOf(db).get(runId))?.name ?? runId;

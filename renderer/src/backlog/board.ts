@@ -73,13 +73,17 @@ export function markOfRuns({ inFlow }: BacklogTaskItem): Pick<CardFacts, 'mark' 
   return { mark, markLabel: words };
 }
 
+/** Whether a run still has to do with it. A finished plan leaves its idea free, though it has not landed. */
+export const isTaken = ({ type, inFlow }: BacklogTaskItem): boolean =>
+  inFlow.some(({ hasFinished }) => type !== 'idea' || !hasFinished);
+
 export const workerOf = ({ inFlow: [run] }: BacklogTaskItem): string => run?.sessionName ?? 'An agent';
 
 /** Why a card cannot be put there by hand. */
 export function whyNotTo(stage: BoardStage, item: BacklogTaskItem): string | undefined {
   if (stage.write_policy === 'derived')
     return `Cards come to “${stage.label}” by themselves, once an agent works on them.`;
-  if (item.inFlow.length > 0) return `${workerOf(item)} works on ${item.ref}. Stop that first.`;
+  if (isTaken(item)) return `${workerOf(item)} works on ${item.ref}. Stop that first.`;
   return undefined;
 }
 

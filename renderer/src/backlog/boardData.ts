@@ -19,7 +19,7 @@ export const useBacklogItems = (projectId: number): UseQueryResult<BacklogTaskIt
     itemsQuery(projectId),
     fromAll<TaskChange | RunChange>(
       thenReadAgain(fromSubscription(mainProcess.tasks.onTaskChanged, { projectId })),
-      hearOfRuns,
+      hearOfRuns(projectId),
     ),
     (items, change) => ('runId' in change ? applyRunChange(items, change) : applyTaskChange(items, change)),
   );
@@ -57,12 +57,29 @@ interface RunChange {
 }
 
 /** Both subscriptions start together, and one reading of a large backlog is enough. */
-const hearOfRuns: Subscribe<RunChange> = ({ onEvent }) =>
-  fromSubscription(mainProcess.runs.onStatusChanged, undefined)({ onStarted: () => {}, onEvent });
+const hearOfRuns =
+  (projectId: number): Subscribe<RunChange> =>
+  ({ onStarted, onEvent }) =>
+    fromSubscription(
+      mainProcess.runs.onStatusChanged,
+      undefined,
+    )({
+      onStarted: () => {},
+      onEvent: (change) => {
+        onEvent(change);
+        // A plan that has come to its end leaves its idea free, and only the whole tells whether it has.
+        const items = queryClient.getQueryData(itemsQuery(projectId).queryKey) ?? [];
+        const isPlan = items.some((item) => item.type === 'idea' && isCarriedBy(item, change.runId));
+        if (change.status === 'awaiting_review' && isPlan) onStarted();
+      },
+    });
+
+const isCarriedBy = ({ inFlow }: BacklogTaskItem, runId: string): boolean =>
+  inFlow.some((run) => run.runId === runId);
 
 /** A run comes to rest, and goes on, without a change to what it carries. */
 function applyRunChange(items: BacklogTaskItem[], { runId, status }: RunChange): BacklogTaskItem[] {
-  const isCarried = ({ inFlow }: BacklogTaskItem) => inFlow.some((run) => run.runId === runId);
+  const isCarried = (item: BacklogTaskItem) => isCarriedBy(item, runId);
   if (!items.some(isCarried)) return items;
   const follow = (run: InFlowRun) => (run.runId === runId ? { ...run, status } : run);
   const isLive = (run: InFlowRun) => !isTerminalStatus(run.status);

@@ -8,6 +8,7 @@ import { LIVE_RUN_STATUSES_SQL_IN, type RunStatus } from '../../../../shared/wor
 import { hasColumn } from '../../database/shape';
 import { statement } from '../../database/statement';
 import { SEED_IDEAS } from '../entityRunLinks';
+import { hasRunFinished } from '../runs/finishedRuns';
 
 /** How a run names the entity that it carries. */
 interface Link {
@@ -93,11 +94,14 @@ export function selectCarryingRuns(
   only?: { type: BacklogEntityType; id: string },
 ): CarryingRun[] {
   const rows = only ? runsOf[only.type](db).all({ id: only.id }) : runsOfAll(db).all({ id: null });
+  const resting = new Set(rows.flatMap(({ id, status }) => (status === 'awaiting_review' ? [id] : [])));
+  const finished = new Set([...resting].filter((runId) => hasRunFinished(db, runId)));
   return rows.map((row) => ({
     entityId: row.entity_id,
     run: {
       runId: row.id,
       status: row.status,
+      hasFinished: finished.has(row.id),
       agent: agentLabel(row.current_step_id, row.steps_snapshot_json),
       sessionId: row.session_id,
       sessionName: row.session_name,

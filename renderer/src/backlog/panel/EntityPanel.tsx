@@ -10,6 +10,7 @@ import { goTo } from '../../frame/journey';
 import { ActionMenu } from '../../overlays/ActionMenu';
 import { openRunStart } from '../../runs/starting/runRequest';
 import { startWith } from '../../starting/startWith';
+import { isTaken } from '../board';
 import { useWholeItem } from '../boardData';
 import { archive, restore } from '../deeds';
 import { fileTarget, IdeaFiles } from '../idea/IdeaFiles';
@@ -136,7 +137,7 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
           {open.map((action) => (
             <ActionButton key={action.id} action={action} />
           ))}
-          {isOnBoard && item.inFlow.length === 0 && (
+          {isOnBoard && !isTaken(item) && (
             <Button look="main" onClick={() => openRunStart({ ideaIds: [item.id] })}>
               Plan it
             </Button>

@@ -3,7 +3,7 @@ import type { BacklogTaskItem } from '../../../../shared/types/backlog';
 import { STAGE_POSITIONS } from '../../../../shared/types/backlog';
 import type { ReviewItem } from '../../../../shared/types/reviews';
 import type { SeedKind } from '../../../../shared/types/workflows';
-import { isDraft, workerOf } from '../../backlog/board';
+import { isDraft, isTaken, workerOf } from '../../backlog/board';
 
 export type SeedGroup = 'ideas' | 'tasks' | 'findings';
 
@@ -30,7 +30,7 @@ export function ideaRows(items: readonly BacklogTaskItem[], asked: readonly stri
   );
   return askedFirst(open, asked).map((item) => ({
     ...rowOf(item),
-    obstacle: item.inFlow.length > 0 ? atWork(item) : undefined,
+    obstacle: isTaken(item) ? atWork(item) : undefined,
   }));
 }
 
