@@ -25,6 +25,11 @@ export interface DesignDraftStatus {
   prototypeRevision: number | null;
   /** It describes the prototype as it is now. */
   fresh: boolean;
+  approved: boolean;
+}
+
+export interface DesignChangedEvent {
+  sessionId: string;
 }
 
 export interface ApprovedDesign {

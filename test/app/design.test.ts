@@ -1,34 +1,8 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { eventually } from '../builders';
-import type { ScriptedBlock } from '../model/scriptedModel';
 import { agentAtWork } from './agentAtWork';
-
-const FILE = '.halvoran/prototype/index.html';
-const KICKOFF = 'Begin the design session';
-const REVISION = 'I have a comment on the prototype';
-
-const tool = (name: string, input: object) =>
-  [{ type: 'tool', name: `mcp__halvoran__halvoran_${name}`, input }] as ScriptedBlock[];
-
-/** What the agent of a design session does next, by what stands in its conversation. */
-function nextStep(messages: string, write: (label: string) => void) {
-  const isRevision = messages.includes(REVISION);
-  const turn = messages.slice(messages.lastIndexOf(isRevision ? REVISION : KICKOFF));
-  const label = isRevision ? 'Export a month' : 'Export';
-  const [, batch_id, attempt_id] = /batch_id \\"(\w+)\\" and attempt_id \\"(\w+)/.exec(turn) ?? [];
-  const steps = [
-    () => {
-      write(label);
-      return tool('report_artifact', { atype: 'interactive-prototype', label: 'Export', file: FILE });
-    },
-    () => tool('save_design_draft', { markdown: `A button "${label}".` }),
-    () =>
-      isRevision ? tool('ack_design_feedback', { batch_id, attempt_id }) : tool('get_design_context', {}),
-  ];
-  return steps[turn.split('"tool_result"').length - 1]?.() ?? `The button says "${label}".`;
-}
+import { axeFaults } from './axeFaults';
+import { designStep, halvoranTool } from './designer';
 
 test('a run hands its idea over to a design session, where a person comments, and approves after a crash', {
   timeout: 240_000,
@@ -38,27 +12,23 @@ test('a run hands its idea over to a design session, where a person comments, an
     ...{ question: 'Is this the idea?', header: 'Idea', multiSelect: false },
     options: options.map((label) => ({ label, description: label })),
   };
-  let worktree = '';
   let letDesign = () => {};
   const mayDesign = new Promise<void>((resolve) => {
     letDesign = resolve;
   });
   let isHanging = false;
-  const { page, rpc, projectId, restart, git } = await agentAtWork(async ({ body }) => {
-    const messages = JSON.stringify(body.messages);
-    if (messages.includes(KICKOFF)) {
+  const { page, rpc, projectId, restart, git } = await agentAtWork(async (request) => {
+    const messages = JSON.stringify(request.body.messages);
+    const design = designStep(request);
+    if (design) {
       await mayDesign;
-      if (isHanging) return { delayMs: 60_000 };
-      return nextStep(messages, (label) => {
-        mkdirSync(join(worktree, '.halvoran/prototype'), { recursive: true });
-        writeFileSync(join(worktree, FILE), `<button data-design-id="export">${label}</button>`);
-      });
+      return isHanging ? { delayMs: 60_000 } : design;
     }
     if (messages.includes('Is this the idea?')) return 'It is being designed.';
     if (messages.includes('"tool_result"')) {
       return [{ type: 'tool', name: 'AskUserQuestion', input: { questions: [question] } }];
     }
-    return tool('report_step', { step_id: 'approve-idea', status: 'running' });
+    return halvoranTool('report_step', { step_id: 'approve-idea', status: 'running' });
   });
   const idea = { title: 'Export', body: '## Idea spec\n\nExport a month.' };
   const { taskId: ideaId } = await rpc.tasks.create.mutate({ projectId, entityType: 'idea', ...idea });
@@ -85,11 +55,11 @@ test('a run hands its idea over to a design session, where a person comments, an
   const listed = await rpc.sessions.listQuick.query({ projectId });
   const session = listed.success ? listed.data?.find(({ name }) => name === idea.title) : undefined;
   const { id: sessionId, worktreeName } = session!;
-  const worktrees = (await git(['worktree', 'list', '--porcelain'])).split('\n');
-  worktree = worktrees.find((line) => line.endsWith(`/${worktreeName}`))?.replace('worktree ', '') ?? '';
   letDesign();
   const draft = (program = rpc) => program.design.draftStatus.query({ sessionId });
   await eventually(draft).toMatchObject({ draftRevision: 1, fresh: true });
+  const worktrees = (await git(['worktree', 'list', '--porcelain'])).split('\n');
+  const worktree = worktrees.find((line) => line.endsWith(`/${worktreeName}`))?.replace('worktree ', '');
   expect(await git(['status', '--porcelain'], worktree)).toBe('');
 
   const prototype = (await rpc.artifacts.listBySession.query({ sessionId })).find(
@@ -125,4 +95,37 @@ test('a run hands its idea over to a design session, where a person comments, an
   expect((await next.design.approvedDesign.query({ entityId: ideaId }))?.html).toContain('Export a month');
   const parts = await next.ideaComponents.get.query({ ideaId });
   expect(parts.find(({ component }) => component === 'prototype')).toMatchObject({ state: 'complete' });
+});
+
+test('a person tries a prototype, says on an element what should change, and approves the next one', {
+  timeout: 180_000,
+}, async () => {
+  const { page, rpc, projectId } = await agentAtWork((request) => designStep(request) ?? 'done');
+  const idea = { projectId, entityType: 'idea', title: 'Export', body: 'Export a month.' } as const;
+  const { taskId: ideaId } = await rpc.tasks.create.mutate(idea);
+  await page.getByRole('button', { name: 'Backlog' }).click();
+  await page.getByText('Export', { exact: true }).click();
+  await page.getByRole('button', { name: 'Design it' }).click();
+
+  const sheet = page.getByRole('tabpanel', { name: 'Prototype' });
+  const live = sheet.frameLocator('iframe[title="Prototype"]');
+  await live.getByRole('button', { name: 'Export' }).click();
+  await live.getByRole('button', { name: 'Saved' }).waitFor();
+  await sheet.getByText('Is this the design?').waitFor();
+
+  await sheet.getByText('Comment', { exact: false }).first().click();
+  const still = sheet.frameLocator('iframe[title="Prototype, to comment on"]');
+  await still.getByRole('button', { name: 'Saved' }).click();
+  await sheet.getByRole('textbox').fill('Say what is exported');
+  await page.keyboard.press('Enter');
+  await sheet.getByText('Not sent yet').waitFor();
+  expect(await axeFaults(page)).toEqual([]);
+  await sheet.getByRole('button', { name: 'Send a comment' }).click();
+  await still.getByRole('button', { name: 'Export a month' }).waitFor();
+  await sheet.getByText('Changed').waitFor();
+
+  await sheet.getByRole('button', { name: 'Approve it' }).click();
+  await eventually(async () => (await rpc.tasks.get.query({ taskId: ideaId }))?.body).toContain(
+    '## Design spec',
+  );
 });

@@ -2,6 +2,7 @@ import { isRecord } from '../../../shared/utils/isRecord';
 import { parsedJson } from '../../../shared/utils/parsedJson';
 import { Markdown } from '../components/documents/Markdown';
 import { Quiet } from '../components/states/Quiet';
+import { LivePrototype } from '../design/LivePrototype';
 import type { RunDocument } from './documentsData';
 import { IdeaTexts } from './kinds/IdeaTexts';
 import { Plan } from './kinds/Plan';
@@ -22,9 +23,10 @@ export function DocumentContent({ document, projectId }: DocumentContentProps) {
       return <IdeaTexts runId={runId} projectId={projectId} kind={atype} />;
     case 'decomposed-stories':
       return <Plan runId={runId} projectId={projectId} />;
-    case 'ui-prototype':
     case 'interactive-prototype':
-      return <PrototypePage runId={runId} atype={atype} version={artifacts[0]?.payloadJson ?? ''} />;
+      return <LivePrototype runId={runId} version={artifacts[0]?.payloadJson ?? ''} />;
+    case 'ui-prototype':
+      return <PrototypePage runId={runId} version={artifacts[0]?.payloadJson ?? ''} />;
     default: {
       const text = textOf(artifacts[0]?.payloadJson);
       if (!text) return <Quiet title="Nothing stands in it yet" />;

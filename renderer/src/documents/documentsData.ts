@@ -2,6 +2,7 @@ import type { UseQueryResult } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import type { Artifact, ArtifactType } from '../../../shared/types/artifacts';
 import type { BacklogTaskItem } from '../../../shared/types/backlog';
+import { isDesignFeedbackAtype } from '../../../shared/types/feedback';
 import type { Session } from '../../../shared/types/session';
 import { fromSubscription, mainProcess, queries } from '../data/mainProcess';
 import { useLiveQuery } from '../data/useLiveQuery';
@@ -39,15 +40,21 @@ const ORDER = Object.keys(NAMES);
 
 /** In the order in which a plan grows. Undefined until they are known. */
 export function useSessionDocuments(session: Session): readonly RunDocument[] | undefined {
-  const { id: sessionId, projectId, runId, chatRunId } = session;
+  const { id: sessionId, projectId, runId, chatRunId, designIdeaId } = session;
   const { data, error } = useLiveQuery(
     queries.artifacts.listBySession.queryOptions({ sessionId }),
     fromSubscription(mainProcess.artifacts.onArtifactChanged, { projectId }),
   );
   return useMemo(() => {
     if (error) return [];
-    return data && documentsOf(data.filter((artifact) => [runId, chatRunId].includes(artifact.runId)));
-  }, [data, error, runId, chatRunId]);
+    const shown = data?.filter(
+      (artifact) =>
+        [runId, chatRunId].includes(artifact.runId) &&
+        // A design session shows its page in a tab of its own, where one can comment on it.
+        !(designIdeaId !== null && isDesignFeedbackAtype(artifact.atype)),
+    );
+    return shown && documentsOf(shown);
+  }, [data, error, runId, chatRunId, designIdeaId]);
 }
 
 /** What one run has made so far. */

@@ -9,6 +9,7 @@ import type { RunCaller } from '../mcpServer/agentCaller';
 import { sliceOf } from '../mcpServer/answerPages';
 import { registerAgentTool, ToolRefusal } from '../mcpServer/toolRegistry';
 import { documentText, shortText } from '../mcpServer/toolTexts';
+import { designEvents, designProjectChannel, emitGuarded } from '../rpc/events';
 import { findDesignedIdea, findSessionPrototype } from './designSession';
 import { renderOpenFeedback } from './openFeedback';
 import { findLatestDraft, saveSpecDraft } from './specDrafts';
@@ -66,6 +67,7 @@ export function registerDesignTools({ db }: { db: DatabaseLike }): void {
       }
       const prototype = await findSessionPrototype(db, ArtifactRouter.getInstance(), sessionId);
       const draftRevision = saveSpecDraft(db, { sessionId, ideaId: idea.id, markdown, prototype });
+      emitGuarded(designEvents, designProjectChannel(caller.projectId), { sessionId });
       return { draft_revision: draftRevision, prototype_revision: prototype?.revision ?? null };
     },
   });

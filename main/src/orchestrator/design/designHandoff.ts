@@ -18,6 +18,7 @@ import type { ArtifactRouter, CurrentPrototype } from '../artifactRouter';
 import { findEntityById } from '../backlog/entityTable';
 import { updateEntity } from '../backlog/updateEntity';
 import type { IdeaComponentRouter } from '../ideaComponents/ideaComponentRouter';
+import { designEvents, designProjectChannel, emitGuarded } from '../rpc/events';
 import { publishApprovedDesign } from './approvedDesigns';
 import { findDesignedIdea, findSessionPrototype } from './designSession';
 import {
@@ -201,7 +202,10 @@ export async function runPublishStep(deps: DesignHandoffDeps, handoff: Handoff):
     });
     return moveHandoff(db, handoff, 'complete') ? 'advanced' : undo('raced');
   });
-  if (outcome === 'advanced') await completePrototype(deps, handoff);
+  if (outcome === 'advanced') {
+    emitGuarded(designEvents, designProjectChannel(projectId), { sessionId });
+    await completePrototype(deps, handoff);
+  }
   return outcome;
 }
 

@@ -27,6 +27,8 @@ export const approvalEvents = processWideEmitter();
 export const stuckRunEvents = processWideEmitter();
 /** One channel per project, with the whole comment and batch lists of the document that changed. */
 export const feedbackEvents = processWideEmitter();
+/** One channel per project, with {sessionId} when its agent has saved a design spec or a person has approved one. */
+export const designEvents = processWideEmitter();
 /** "changed" with {sessionId, status}. */
 export const gitStatusEvents = processWideEmitter();
 /** "statusChanged" with {experimentId, projectId, status}. */
@@ -85,6 +87,10 @@ export function emitPersistentAgentThreadEvent(event: PersistentAgentThreadEvent
 
 export function feedbackProjectChannel(projectId: number): string {
   return `feedback-project-${projectId}`;
+}
+
+export function designProjectChannel(projectId: number): string {
+  return `design-project-${projectId}`;
 }
 
 export function emitRunStatusChanged(runId: string, status: string): void {

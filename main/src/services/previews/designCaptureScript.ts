@@ -12,6 +12,7 @@ export const DESIGN_CAPTURE_SCRIPT_TAG = `<script>(() => {
     const copies = [...copy.querySelectorAll('*')];
     [...root.querySelectorAll('*')].forEach((element, index) => {
       const frozen = copies[index];
+      for (const { name } of [...frozen.attributes]) if (name.startsWith('on')) frozen.removeAttribute(name);
       if (element instanceof HTMLCanvasElement) {
         const picture = document.createElement('img');
         for (const { name, value } of element.attributes) picture.setAttribute(name, value);
@@ -27,6 +28,7 @@ export const DESIGN_CAPTURE_SCRIPT_TAG = `<script>(() => {
   };
   addEventListener('message', ({ source, data }) => {
     if (source !== parent || data?.type !== '${DESIGN_CAPTURE_MESSAGE_TYPE}') return;
+    if (document.readyState === 'loading') return; // it asks again
     parent.postMessage({ type: '${DESIGN_CAPTURE_MESSAGE_TYPE}', html: freeze() }, '*');
   });
 })()</script>`;

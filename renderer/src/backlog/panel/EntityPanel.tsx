@@ -6,6 +6,7 @@ import type { Action } from '../../actions/action';
 import { useActions } from '../../actions/keyboard';
 import { Button } from '../../components/basics/Button';
 import { Line } from '../../components/basics/Line';
+import { designAction } from '../../design/startDesign';
 import { goTo } from '../../frame/journey';
 import { ActionMenu } from '../../overlays/ActionMenu';
 import { openRunStart } from '../../runs/starting/runRequest';
@@ -79,7 +80,7 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
     run: () => setLastStep('leaveToEpics'),
   };
   const isOnBoard = item.type === 'idea' && !item.decomposed_at && !item.archived_at;
-  const open = item.type === 'idea' ? [openAction(item)] : [];
+  const open = item.type === 'idea' ? [openAction(item), ...(isOnBoard ? [designAction(item)] : [])] : [];
   useActions([
     ...(isEditing ? [] : [edit]),
     ...open,

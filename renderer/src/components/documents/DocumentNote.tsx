@@ -6,7 +6,7 @@ export type DocumentNoteState =
   | { kind: 'draft' }
   | { kind: 'sent' }
   | { kind: 'working' }
-  | { kind: 'changed'; round: number }
+  | { kind: 'changed'; round?: number }
   | { kind: 'failed'; because: string };
 
 interface DocumentNoteProps {
@@ -14,17 +14,19 @@ interface DocumentNoteProps {
   number: number;
   text: string;
   state: DocumentNoteState;
+  /** Its place, where that does not stand beside it. */
+  about?: string;
   onEdit?: () => void;
 }
 
 /** A remark in the margin, from its draft to what became of it. */
-export function DocumentNote({ number, text, state, onEdit }: DocumentNoteProps) {
+export function DocumentNote({ number, text, state, about, onEdit }: DocumentNoteProps) {
   const isOver = state.kind === 'changed' || state.kind === 'failed';
   return (
     <div className={classes('mnote', isOver && 'old')}>
       {isOver ? <Mark kind={state.kind === 'changed' ? 'done' : 'block'} /> : <b>{number}</b>}
       <p>{text}</p>
-      <span className="dim">{wordsFor(state)}</span>
+      <span className="dim">{[about, wordsFor(state)].filter(Boolean).join(' · ')}</span>
       {onEdit && (
         <Button look="bare" isSmall onClick={onEdit}>
           Edit
@@ -43,7 +45,7 @@ function wordsFor(state: DocumentNoteState): string {
     case 'working':
       return 'Being worked on';
     case 'changed':
-      return `Changed in round ${state.round}`;
+      return state.round === undefined ? 'Changed' : `Changed in round ${state.round}`;
     case 'failed':
       return state.because;
   }

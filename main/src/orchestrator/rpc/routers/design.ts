@@ -1,7 +1,7 @@
 import { relative } from 'node:path';
 import { z } from 'zod';
 import { ARTIFACT_PROTOTYPE_CSP } from '../../../../../shared/types/artifacts';
-import type { DesignDraftStatus, ShownDesign } from '../../../../../shared/types/design';
+import type { DesignChangedEvent, DesignDraftStatus, ShownDesign } from '../../../../../shared/types/design';
 import type { DatabaseLike } from '../../../../../shared/types/seams';
 import { withContentPolicy } from '../../../utils/injectAfterLeadingDoctype';
 import { ArtifactRouter } from '../../artifactRouter';
@@ -11,9 +11,12 @@ import { getCurrentApprovedDesign } from '../../design/approvedDesigns';
 import { DesignHandoffService } from '../../design/designHandoff';
 import { findDesignedIdea, findSessionPrototype } from '../../design/designSession';
 import { resolveReopenIdeaId } from '../../design/flowDesignBinding';
+import { findHandoffOfDraft } from '../../design/handoffTable';
 import { findLatestDraft } from '../../design/specDrafts';
 import { type RpcContext, requireField } from '../context';
+import { designEvents, designProjectChannel } from '../events';
 import { protectedProcedure, router } from '../procedures';
+import { eventToAsyncIterable, NEVER_ABORTED } from '../streams';
 
 /** The design of an idea, from the first draft to the approved page. */
 export const designRouter = router({
@@ -24,6 +27,12 @@ export const designRouter = router({
       const ideaId = resolveReopenIdeaId(databaseOf(ctx, 'resolveReopenIdea'), input.runId);
       return ideaId === null ? null : { ideaId };
     }),
+  /** The page that people see in a session: the same one that its spec describes and an approval keeps. */
+  prototype: protectedProcedure
+    .input(z.strictObject({ sessionId: z.string() }))
+    .query(({ ctx, input }) =>
+      findSessionPrototype(databaseOf(ctx, 'prototype'), ArtifactRouter.getInstance(), input.sessionId),
+    ),
   draftStatus: protectedProcedure
     .input(z.strictObject({ sessionId: z.string() }))
     .query(async ({ ctx, input: { sessionId } }): Promise<DesignDraftStatus | null> => {
@@ -40,6 +49,7 @@ export const designRouter = router({
         prototypeArtifactId: artifactId,
         prototypeRevision: artifactRevision,
         fresh: prototype?.artifactId === artifactId && prototype?.revision === artifactRevision,
+        approved: findHandoffOfDraft(db, sessionId, draftRevision)?.state === 'complete',
       };
     }),
   approve: protectedProcedure
@@ -48,6 +58,11 @@ export const designRouter = router({
       databaseOf(ctx, 'approve');
       return DesignHandoffService.getInstance().approve(input);
     }),
+  onChanged: protectedProcedure
+    .input(z.strictObject({ projectId: z.int() }))
+    .subscription(({ input, signal = NEVER_ABORTED }) =>
+      eventToAsyncIterable<DesignChangedEvent>(designEvents, designProjectChannel(input.projectId), signal),
+    ),
   /** Of an idea, or of the idea that an epic or a task comes from. */
   approvedDesign: protectedProcedure
     .input(z.strictObject({ entityId: z.string() }))

@@ -1,0 +1,132 @@
+import { Maximize2 } from 'lucide-react';
+import type { ElementCommentAnchor, FeedbackBatch } from '../../../shared/types/feedback';
+import { Button } from '../components/basics/Button';
+import { DocumentNote, type DocumentNoteState } from '../components/documents/DocumentNote';
+import { NoteField } from '../documents/notes/NoteField';
+import { attempt } from '../overlays/toastMessages';
+import { sendLabel } from './DesignAsks';
+import { type DesignComment, type DesignComments, nameOfElement, sendComments, unsentOf } from './designData';
+
+/** A comment in the making. Without an id it is new. */
+export interface WrittenComment {
+  id?: string;
+  anchor: ElementCommentAnchor;
+  body: string;
+}
+
+interface CommentMarginProps {
+  told: DesignComments;
+  writing: WrittenComment | undefined;
+  /** Comments whose element is no longer on the page. */
+  lostIds: readonly string[];
+  isCommenting: boolean;
+  /** The foot of the sheet offers to send them. */
+  isAsked: boolean;
+  onWrite: (comment: WrittenComment) => void;
+  onKeep: (comment: WrittenComment, words: string) => void;
+}
+
+/** What the person wants changed on the page, the newest round first. */
+export function CommentMargin(props: CommentMarginProps) {
+  const { told, writing, lostIds, isCommenting, isAsked, onWrite, onKeep } = props;
+  const unsent = unsentOf(told);
+  const open = told.comments.filter(({ status }) => status !== 'addressed');
+  const last = told.rounds.at(-1);
+  const isRefused = last?.status === 'failed' || last?.status === 'blocked';
+  const field = writing && (
+    <WritingField key={writing.id ?? 'new'} writing={writing} onWrite={onWrite} onKeep={onKeep} />
+  );
+  const drawn = (comment: DesignComment, state: DocumentNoteState) => {
+    const { id, anchor, body } = comment;
+    if (writing?.id === id) return <div key={id}>{field}</div>;
+    const place = lostIds.includes(id) ? 'no longer on the page' : `on ${nameOfElement(anchor)}`;
+    const edit = state.kind === 'draft' ? () => onWrite({ id, anchor, body }) : undefined;
+    return (
+      <DocumentNote
+        key={id}
+        number={open.indexOf(comment) + 1}
+        text={body}
+        about={place}
+        state={state}
+        onEdit={edit}
+      />
+    );
+  };
+  return (
+    <aside className="side comments" aria-label="Comments">
+      {(unsent.length > 0 || writing) && (
+        <section>
+          <h2 className="h4">
+            <span className="grow">Round {told.rounds.length + 1}</span>
+            {!isAsked && unsent.length > 0 && (
+              <Button isSmall onClick={() => void attempt(() => sendComments(unsent))}>
+                {sendLabel(unsent.length)}
+              </Button>
+            )}
+          </h2>
+          {unsent.map((comment) => drawn(comment, { kind: 'draft' }))}
+          {writing && !writing.id && field}
+        </section>
+      )}
+      {isRefused && (
+        <p className="mid">
+          Round {last.round} did not reach the agent. {last.blockedReason || last.error} Your comments are
+          still here.
+        </p>
+      )}
+      {told.rounds.toReversed().map((round) => {
+        const comments = told.comments.filter(
+          ({ batchId, status }) => batchId === round.id && status !== 'draft',
+        );
+        return comments.length === 0 ? null : (
+          <section key={round.id}>
+            <h2 className="h4">Round {round.round}</h2>
+            {comments.map((comment) => drawn(comment, stateIn(round)))}
+          </section>
+        );
+      })}
+      {told.comments.length === 0 && !writing && (
+        <p className="dim">
+          {isCommenting
+            ? 'Click what should change, and say how.'
+            : 'Try the page. To say what should change, switch to “Comment”.'}
+        </p>
+      )}
+    </aside>
+  );
+}
+
+const stateIn = ({ status }: FeedbackBatch): DocumentNoteState =>
+  status === 'applied' ? { kind: 'changed' } : status === 'queued' ? { kind: 'sent' } : { kind: 'working' };
+
+interface WritingFieldProps {
+  writing: WrittenComment;
+  onWrite: (comment: WrittenComment) => void;
+  onKeep: (comment: WrittenComment, words: string) => void;
+}
+
+function WritingField({ writing, onWrite, onKeep }: WritingFieldProps) {
+  const { anchor, body } = writing;
+  const pickedIndex = anchor.pickedIndex + 1;
+  const around = anchor.ancestorStack[pickedIndex];
+  const about = nameOfElement(anchor);
+  return (
+    <div className="comment-field">
+      <p className="row-x">
+        <span className="dim grow cut">on {about}</span>
+        {around && (
+          <Button
+            look="bare"
+            isSmall
+            icon={Maximize2}
+            onMouseDown={(event) => event.preventDefault()} // the words keep the focus
+            onClick={() => onWrite({ ...writing, anchor: { ...anchor, pickedIndex } })}
+          >
+            Take more
+          </Button>
+        )}
+      </p>
+      <NoteField about={about} text={body} onFinish={(words) => onKeep(writing, words)} />
+    </div>
+  );
+}
