@@ -22,6 +22,7 @@ import { registerUIStateHandlers } from '../ipc/uiState';
 import { registerUpdaterHandlers } from '../ipc/updater';
 import { pushToPage } from '../pushToPage';
 import { panelEventBus } from '../services/panelEventBus';
+import { AGENT_LANES, isPtyLane } from '../services/panelLanes';
 import { logsManager, scriptExecutionTracker } from '../services/panels/logPanel';
 import {
   collectDiagnostics,
@@ -55,7 +56,7 @@ export function registerRequestHandlers(services: AppServices): BootHooks {
     messaging,
     extendServices(services, {
       isTerminalRunning: (panelId: string) =>
-        managerOfLane(services, 'claude-interactive')?.isPanelRunning(panelId) ?? false,
+        AGENT_LANES.some((lane) => isPtyLane(lane) && managerOfLane(services, lane)?.isPanelRunning(panelId)),
     }),
   );
   registerAppServices(services);

@@ -14,7 +14,7 @@ import { dismissSession, type SessionArchiveDeps } from './sessions/sessionArchi
 
 export interface SessionHandlerDeps extends SessionArchiveDeps {
   sessionValidator: SessionValidator;
-  /** Whether a Claude terminal lives in the tab. */
+  /** Whether the terminal of an agent lives in the tab. */
   isTerminalRunning: (panelId: string) => boolean;
 }
 

@@ -2,12 +2,7 @@ import { useQueries, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import { z } from 'zod';
 import { isAnyEffortLevel } from '../../../shared/agents/effort';
-import {
-  AGENT_PROVIDER_LABELS,
-  AGENT_PROVIDERS,
-  type AgentProvider,
-  workingProviders,
-} from '../../../shared/agents/providers';
+import { AGENT_PROVIDER_LABELS, AGENT_PROVIDERS, workingProviders } from '../../../shared/agents/providers';
 import {
   type AgentRuntime,
   PROVIDER_DEFAULT_RUNTIME,
@@ -94,7 +89,7 @@ function isOn(settings: Partial<AppConfig> | undefined, runtime: AgentRuntime): 
 /** Every agent that is switched on, as a chat and in its own terminal. */
 export function useAgentChoices(): readonly MenuChoice<AgentRuntime>[] {
   const settings = useSettings();
-  const obstacles = useAgentObstacles();
+  const obstacleOf = useAgentObstacles();
   return AVAILABLE.filter((runtime) => isOn(settings, runtime)).map((runtime) => {
     const provider = providerForRuntime(runtime);
     const name = AGENT_PROVIDER_LABELS[provider];
@@ -102,7 +97,7 @@ export function useAgentChoices(): readonly MenuChoice<AgentRuntime>[] {
     return {
       id: runtime,
       label: isTerminal ? `${name} in its terminal` : name,
-      disabledBecause: settings?.demoMode ? undefined : obstacles[provider],
+      disabledBecause: settings?.demoMode ? undefined : obstacleOf(runtime),
     };
   });
 }
@@ -113,20 +108,21 @@ export const useStepAgentChoices = (): readonly MenuChoice<AgentRuntime>[] =>
 
 const STRUCTURED: readonly AgentRuntime[] = Object.values(PROVIDER_DEFAULT_RUNTIME);
 
-/** Why an agent cannot start here, for those that cannot. */
-function useAgentObstacles(): Partial<Record<AgentProvider, string>> {
+/** Answers why an agent cannot start here, for those that cannot. */
+function useAgentObstacles(): (runtime: AgentRuntime) => string | undefined {
   const answers = useQueries({
     queries: AGENT_PROVIDERS.map((provider) => ({ ...toolQuery(provider), staleTime: 60_000 })),
   });
-  const obstacles = answers.map(({ data, error }, index) => {
-    return [AGENT_PROVIDERS[index], error ? reasonOf(error) : data && whatIsMissing(data)];
-  });
-  return Object.fromEntries(obstacles);
+  return (runtime) => {
+    const { data, error } = answers[AGENT_PROVIDERS.indexOf(providerForRuntime(runtime))] ?? {};
+    return error ? reasonOf(error) : data && whatIsMissing(data, runtime);
+  };
 }
 
-function whatIsMissing({ runtime: { found, version } }: ToolDetection): string | undefined {
-  if (found) return undefined;
-  const fault = version ? 'Another version of it is needed.' : 'It was not found here.';
+function whatIsMissing({ runtime: tool }: ToolDetection, runtime: AgentRuntime): string | undefined {
+  const willDo = runtime === 'codex-pty' && tool.version !== null; // on its own screen, any version
+  if (tool.found || willDo) return undefined;
+  const fault = tool.version ? 'Another version of it is needed.' : 'It was not found here.';
   return `${fault} Settings tell how to install it.`;
 }
 

@@ -1,11 +1,13 @@
 import { useQuery } from '@tanstack/react-query';
 import { type ReactNode, useMemo } from 'react';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
+import type { InteractiveResumeState } from '../../../shared/types/conversation';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
 import { OwnWorkflows } from '../chat/OwnWorkflows';
 import { Button } from '../components/basics/Button';
 import { Quiet } from '../components/states/Quiet';
+import { Strip } from '../components/states/Strip';
 import { requests } from '../data/requests';
 import { Sheet } from '../frame/Sheet';
 import { attempt } from '../overlays/toastMessages';
@@ -35,27 +37,31 @@ export function AgentTerminalSheet({ session, panel, head }: AgentTerminalProps)
         await new Promise((resolve) => setTimeout(resolve, 250));
       }
     });
-  // Only Claude can tell.
-  const isClosed = session.agentProvider === 'claude' && terminal?.replRunning === false;
+  const isClosed = terminal?.replRunning === false;
+  // What Claude has printed is not kept.
+  const hasLastWords = isClosed && session.status === 'error' && session.agentProvider !== 'claude';
+  const reopen = terminal?.worktreeExists && <Button onClick={() => void open()}>Open it</Button>;
+  const failure = (
+    <Strip mark="fail" action={reopen}>
+      {name} has ended with an error.
+    </Strip>
+  );
   return (
-    <Sheet head={head}>
+    <Sheet head={head} foot={hasLastWords && failure}>
       <OwnWorkflows ownerId={session.id} />
-      {isClosed ? (
-        <Quiet
-          title={`${name}'s terminal is closed`}
-          about={
-            terminal.worktreeExists
-              ? terminal.claudeSessionId
-                ? 'The conversation goes on where it was.'
-                : 'A new conversation begins.'
-              : 'The folder in which it worked is gone.'
-          }
-        >
-          {terminal.worktreeExists && <Button onClick={() => void open()}>Open it</Button>}
+      {isClosed && !hasLastWords ? (
+        <Quiet title={`${name}'s terminal is closed`} about={whatComesNext(session, terminal)}>
+          {reopen}
         </Quiet>
       ) : (
         <TerminalScreen label={name} source={source} />
       )}
     </Sheet>
   );
+}
+
+function whatComesNext({ agentProvider }: Session, terminal: InteractiveResumeState): string {
+  if (!terminal.worktreeExists) return 'The folder in which it worked is gone.';
+  const goesOn = terminal.claudeSessionId !== null || agentProvider === 'omp' || agentProvider === 'pi';
+  return goesOn ? 'The conversation goes on where it was.' : 'A new conversation begins.';
 }

@@ -8,7 +8,7 @@ import { requireWorktree } from '../../orchestrator/sessions/requireWorktree';
 import { type AgentLane, isPtyLane } from '../../services/panelLanes';
 import { untilAccepted } from '../../services/panels/ai/turnAcceptance';
 import type { AbstractCliManager } from '../../services/panels/cli/AbstractCliManager';
-import { laneArguments } from '../../services/panels/laneArguments';
+import { type LaneSettings, laneArguments } from '../../services/panels/laneArguments';
 import { isTurnRelay } from '../../services/panels/laneSeams';
 import { errorMessage } from '../../utils/errorMessage';
 import { FIRST_MESSAGES, QUICK_PTY_BRIEFING } from './briefings';
@@ -32,6 +32,8 @@ export interface TerminalStart {
   text?: string;
   /** The conversation to go on with, by Claude's own id of it. */
   conversationId?: string;
+  /** The same for agents that find it by themselves: the last one of the folder. */
+  isContinued?: boolean;
   /** The user wants the terminal although they have switched its provider off. */
   isOffAcknowledged?: boolean;
 }
@@ -73,8 +75,17 @@ export class TerminalChats {
     if (!chat) return false;
     if (!start.isOffAcknowledged) assertAgentProviderAllowed(chat.provider, 'this terminal');
     while (this.opening.has(panel.id)) await this.opening.get(panel.id);
-    if (!chat.manager.isPanelRunning(panel.id)) this.open(chat, start);
+    if (!chat.manager.isPanelRunning(panel.id)) {
+      this.open(chat, { ...start, isContinued: this.findsItsConversation(chat) });
+    }
     return true;
+  }
+
+  /** Two terminals must not write into one conversation, so only the session's first chat goes on with it. */
+  private findsItsConversation({ panel, session, lane }: TerminalChat): boolean {
+    const panels = this.services.panelManager.getPanelsForSession(session.id);
+    const isFirst = panels.find(({ type }) => type === 'claude')?.id === panel.id;
+    return isFirst && (lane === 'omp-pty' || lane === 'pi-pty');
   }
 
   private terminalChat(panel: ToolPanel): TerminalChat | undefined {
@@ -95,22 +106,21 @@ export class TerminalChats {
     // First, so that whoever asks for the run's terminal finds it from its first byte on.
     dispatchFacade.registerPtyPanel(runId, panel.id, manager);
     const place = [panel.id, session.id, session.worktree_path] as const;
-    const settings = readTurnSettings(this.services, panel);
+    const settings: LaneSettings = {
+      ...readTurnSettings(this.services, panel),
+      permissionMode: session.permission_mode ?? undefined,
+      effort: session.effort ?? undefined,
+      runId,
+      resumeSessionId: start.conversationId,
+      userAcknowledgedProviderDisabled: start.isOffAcknowledged,
+      sessionBriefing: QUICK_PTY_BRIEFING,
+    };
+    // Without a message the terminal opens, and its agent waits.
+    const first = start.text ?? FIRST_MESSAGES[lane] ?? '';
     const launch = () =>
-      manager.startPanel(
-        ...place,
-        // Without a message the terminal opens, and its agent waits.
-        start.text ?? FIRST_MESSAGES[lane] ?? '',
-        ...laneArguments(lane, 'start', {
-          ...settings,
-          permissionMode: session.permission_mode ?? undefined,
-          effort: session.effort ?? undefined,
-          runId,
-          resumeSessionId: start.conversationId,
-          userAcknowledgedProviderDisabled: start.isOffAcknowledged,
-          sessionBriefing: QUICK_PTY_BRIEFING,
-        }),
-      );
+      start.isContinued
+        ? manager.continuePanel(...place, '', [], ...laneArguments(lane, 'continue', settings))
+        : manager.startPanel(...place, first, ...laneArguments(lane, 'start', settings));
     const log = (what: string) => (error: unknown) =>
       logger.error(`[IPC] The terminal of ${panel.id} ${what}`, { error: errorMessage(error) });
 

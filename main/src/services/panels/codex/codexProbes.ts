@@ -5,6 +5,7 @@ import type { ToolDetection } from '../../../../../shared/types/onboardingDetect
 import type { LoggerLike } from '../../../../../shared/types/seams';
 import { errorMessage } from '../../../utils/errorMessage';
 import { locateHalvoranDirectory } from '../../../utils/halvoranDirectory';
+import { findExecutableInPath } from '../../../utils/shellPath';
 import { type Environment, stampSpawnMarker } from '../../../utils/spawnMarker';
 import type { CliAvailability } from '../cli/AbstractCliManager';
 import { probeCliVersion } from '../cli/cliVersionProbe';
@@ -53,7 +54,7 @@ export class CodexProbes {
     try {
       executable = this.deps.resolveExecutable();
     } catch (error) {
-      const version = error instanceof CodexVersionError ? error.version : null;
+      const version = error instanceof CodexVersionError ? error.version : await this.findOtherVersion();
       const state = version ? 'wrong-version' : 'not-installed';
       return { state, runtime: { found: false, path: null, version }, account: nobody };
     }
@@ -67,6 +68,18 @@ export class CodexProbes {
         return { state: 'signed-out', runtime, account: nobody };
       }
       throw error;
+    }
+  }
+
+  /** The user's own Codex, which may have come another way than the one that can be spoken with. */
+  private async findOtherVersion(): Promise<string | null> {
+    const path = findExecutableInPath('codex');
+    if (!path) return null;
+    try {
+      const { version } = await probeCliVersion(path, await this.deps.environment());
+      return version.trim().replace(/^\S+ /, ''); // "codex-cli 0.159.2"
+    } catch {
+      return null; // what does not run is not there
     }
   }
 
