@@ -80,9 +80,13 @@ export const PERSISTENT_AGENT_MAX_LINK_LENGTH = 2048;
 export const PERSISTENT_AGENT_LINK_RE = /^https?:\/\/\S+$/;
 export const PERSISTENT_AGENT_HANDLE_RE = /^[a-z\d][a-z\d-]{0,31}$/;
 export const PERSISTENT_AGENT_MAX_DISPLAY_NAME = 80;
+/** All control characters but the upper ones. */
+const CONTROL_RE = /[^\P{Cc}\u0080-\u009f]/u;
 export const PERSISTENT_AGENT_PAIRING_TTL_MS = 10 * 60 * 1000;
 /** A verified agent of the Bridge that was not heard of for longer reads as "stale". */
 export const BRIDGE_STALE_AFTER_MS = 24 * 60 * 60 * 1000;
+/** So many failed attempts to end the access of an agent are kept from the person. */
+export const REVOKE_SURFACE_AFTER = 3;
 
 /** What a way to reach agents can do. */
 export interface CapabilityDescriptor {
@@ -159,6 +163,114 @@ export type ConnectionInput =
       credential: { mode: 'new'; label: string; secret: string } | { mode: 'existing'; credentialId: string };
     };
 
+/** What a person sees of a key. */
+export interface CredentialView {
+  id: string;
+  vendor: CredentialVendor;
+  label: string;
+  /** Tells keys apart. */
+  fingerprint: string;
+  state: CredentialState;
+  version: number;
+  lastVerifiedAt: string | null;
+  createdAt: string;
+  /** The agents that need it. */
+  referencedBy: CredentialUser[];
+}
+
+export interface CredentialUser {
+  agentId: string;
+  displayName: string;
+  connectionId: string;
+}
+
+/** An end of the access on the other side that is still to come. */
+export interface RemoteRevokeView {
+  state: 'pending' | 'gave_up';
+  attempts: number;
+  lastError: string | null;
+}
+
+export interface AgentConnectionView {
+  id: string;
+  connectorId: string;
+  connectorDisplayName: string;
+  kind: ConnectorKind;
+  transport: string | null;
+  state: ConnectionState;
+  /** Whether it can be used now, and what to tell the person if not. */
+  availability: ConnectorAvailability;
+  capabilities: CapabilityDescriptor;
+  errorKind: string | null;
+  lastError: string | null;
+  lastSeenAt: string | null;
+  verifiedAt: string | null;
+  rateLimitedUntil: string | null;
+  facts: VerifyFact[];
+  /** The application in which the agent was let in. */
+  pairedClient: { name: string | null; redirectHost: string; pairedAt: string } | null;
+  /** `surfaced` once it has failed so often that the person should know. */
+  remoteRevoke: (RemoteRevokeView & { surfaced: boolean }) | null;
+}
+
+export interface PersistentAgentView {
+  id: string;
+  handle: string;
+  displayName: string;
+  vendor: AgentVendor;
+  githubLogin: string | null;
+  archivedAt: string | null;
+  createdAt: string;
+  unreadCount: number;
+  lastMessageAt: string | null;
+  connection: AgentConnectionView | null;
+  /** The connection it is moving to. */
+  pendingSwitch: {
+    connectionId: string;
+    swapState: SwapState;
+    startedAt: string;
+    connection: AgentConnectionView;
+  } | null;
+  lastSwitchError: string | null;
+  /** Earlier connections that the other side has not ended yet. */
+  retiredConnections: {
+    connectionId: string;
+    connectorDisplayName: string;
+    remoteRevoke: RemoteRevokeView;
+  }[];
+}
+
+export interface AgentActivityView {
+  id: string;
+  connectionId: string;
+  scope: string | null;
+  kind: string;
+  summary: string | null;
+  occurredAt: string;
+}
+
+export interface AgentUsageFigures {
+  inputTokens: number | null;
+  outputTokens: number | null;
+  cacheReadTokens: number | null;
+  cacheCreationTokens: number | null;
+  costUsd: number | null;
+  activeSeconds: number | null;
+}
+
+export interface AgentUsageView {
+  agentId: string;
+  rows: (AgentUsageFigures & {
+    connectionId: string;
+    remoteScope: string;
+    coverage: UsageCoverage;
+    computedAt: string;
+  })[];
+  totals: Record<keyof AgentUsageFigures, number>;
+  /** Of the least complete row. */
+  coverage: UsageCoverage;
+}
+
 export interface ThreadMessage {
   id: string;
   connectionId: string;
@@ -217,6 +329,11 @@ export const DISABLED_PERSISTENT_AGENTS_STATUS: PersistentAgentsStatus = {
 
 export function isOneOf<Value extends string>(values: readonly Value[], value: unknown): value is Value {
   return values.some((known) => known === value);
+}
+
+/** One line, which says something and is not too long. */
+export function isValidAgentName(name: string): boolean {
+  return name.trim() !== '' && name.length <= PERSISTENT_AGENT_MAX_DISPLAY_NAME && !CONTROL_RE.test(name);
 }
 
 /** The one rule for links, whoever wrote them. */

@@ -1,5 +1,9 @@
 /** The keys that connections to a vendor's own interface share. Only what the keychain has encrypted comes here. */
-import type { CredentialState, CredentialVendor } from '../../../../shared/types/persistentAgents';
+import type {
+  CredentialState,
+  CredentialUser,
+  CredentialVendor,
+} from '../../../../shared/types/persistentAgents';
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { statement } from '../../database/statement';
 import { CredentialNotFoundError } from './errors';
@@ -20,9 +24,7 @@ export interface CredentialUse {
   display_name: string;
 }
 
-export type ForgetResult =
-  | { forgotten: true }
-  | { forgotten: false; referencedBy: { agentId: string; displayName: string; connectionId: string }[] };
+export type ForgetResult = { forgotten: true } | { forgotten: false; referencedBy: CredentialUser[] };
 
 const selectCredential = statement<[id: string], CredentialRow>(
   'SELECT * FROM vendor_credentials WHERE id = ?',
@@ -120,12 +122,7 @@ export function forgetCredential(write: StoreWrite, id: string, detach: boolean)
   if (!getCredentialRow(db, id)) throw new CredentialNotFoundError(id);
   const uses = listCredentialReferenceRows(db, id);
   if (uses.length > 0 && !detach) {
-    const referencedBy = uses.map((use) => ({
-      agentId: use.agent_id,
-      displayName: use.display_name,
-      connectionId: use.connection_id,
-    }));
-    return { forgotten: false, referencedBy };
+    return { forgotten: false, referencedBy: uses.map(toCredentialUser) };
   }
   const detached = detachAll(db).all(now, id);
   remove(db).run(id);
@@ -134,6 +131,10 @@ export function forgetCredential(write: StoreWrite, id: string, detach: boolean)
     write.tellChange('connection', agentId);
   }
   return { forgotten: true };
+}
+
+export function toCredentialUser(use: CredentialUse): CredentialUser {
+  return { agentId: use.agent_id, displayName: use.display_name, connectionId: use.connection_id };
 }
 
 export function getCredentialRow(db: DatabaseLike, id: string): CredentialRow | null {

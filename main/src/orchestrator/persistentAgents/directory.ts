@@ -48,6 +48,9 @@ const selectLive = statement<[connectorId: string], ConnectionRow>(`
 const selectOfConnector = statement<[connectorId: string], ConnectionRow>(
   'SELECT * FROM persistent_agent_connections WHERE connector_id = ? ORDER BY created_at, rowid',
 );
+const selectUnfinished = statement<[], Pick<ConnectionRow, 'id' | 'connect_state' | 'swap_state'>>(`
+  SELECT id, connect_state, swap_state FROM persistent_agent_connections
+  WHERE connect_state IS NOT NULL OR swap_state IS NOT NULL ORDER BY created_at, rowid`);
 const selectRevokeDue = statement<[now: string], ConnectionRow>(`
   SELECT * FROM persistent_agent_connections
   WHERE remote_revoke_state = 'pending' AND remote_revoke_next_at <= ?
@@ -116,6 +119,13 @@ function sortConnections(rows: readonly ConnectionRow[]): AgentConnections {
 /** The connections that a connector is to look after. */
 export function listHandleRows(db: DatabaseLike, connectorId: string): ConnectionRow[] {
   return selectLive(db).all(connectorId);
+}
+
+/** Those that are being made, and those to which an agent is moving. */
+export function listUnfinishedConnections(
+  db: DatabaseLike,
+): Pick<ConnectionRow, 'id' | 'connect_state' | 'swap_state'>[] {
+  return selectUnfinished(db).all();
 }
 
 /** Also those that are over. */

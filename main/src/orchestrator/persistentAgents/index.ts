@@ -5,6 +5,7 @@
  * Start with store.ts, the only writer, whose methods each hand over to the module of their subject.
  *   connector.ts    what each way of reaching agents implements
  *   rows.ts         the stored rows and their meaning
+ *   views.ts        what people see of them
  *   errors.ts       refusals, which callers tell apart by name
  *   connections.ts, swaps.ts, messages.ts, inbound.ts, credentials.ts, directory.ts
  *
@@ -17,3 +18,4 @@ export * from './errors';
 export type { SendSettlement } from './messages';
 export * from './rows';
 export { PersistentAgentStore } from './store';
+export * from './views';

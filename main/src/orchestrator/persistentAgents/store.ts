@@ -106,6 +106,7 @@ export class PersistentAgentStore {
   getCurrentConnection = (agentId: string) => lookups.getCurrentConnection(this.deps.db, agentId);
   getSwapTarget = (agentId: string) => lookups.getSwapTarget(this.deps.db, agentId);
   listRevokeDue = (now: Date) => directory.listRevokeDue(this.deps.db, now);
+  listUnfinishedConnections = () => directory.listUnfinishedConnections(this.deps.db);
   listConnectionsForConnector = (id: string) => directory.listConnectionsForConnector(this.deps.db, id);
 
   // The move to another connection. False when somebody else has moved it on before.

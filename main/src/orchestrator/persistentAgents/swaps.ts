@@ -86,7 +86,9 @@ export function activateSwap(
     failQueuedProbes(write, agentId, replacedId, 'Connection replaced');
     moveQueuedMessages(write, replacedId, id);
   }
-  addLocalNote(write, agentId, id, `Now connected through ${to}, no longer through ${from}.`);
+  const note =
+    from === to ? `Connected anew through ${to}.` : `Now connected through ${to}, no longer through ${from}.`;
+  addLocalNote(write, agentId, id, note);
   write.tellChange('connection', agentId);
   write.tellThread(agentId, 'messages');
   return true;

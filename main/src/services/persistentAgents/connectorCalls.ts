@@ -1,12 +1,12 @@
 /** What everything shares that speaks to agents through their connectors. */
-import { type ConnectorAvailability, isConnectorCallable } from '../../../../shared/types/persistentAgents';
 import type { LoggerLike } from '../../../../shared/types/seams';
-import type {
-  AgentConnector,
-  CallOptions,
-  ConnectionHandle,
-  ConnectorError,
-  PersistentAgentStore,
+import {
+  type AgentConnector,
+  type CallOptions,
+  type ConnectionHandle,
+  type ConnectorError,
+  isCallable,
+  type PersistentAgentStore,
 } from '../../orchestrator/persistentAgents';
 import { makeDeadline } from '../../utils/deadline';
 import type { CaptureSeamError } from './connectorWiring';
@@ -38,24 +38,6 @@ export interface TrafficDeps {
   isRunning: () => boolean;
 }
 
-export const DISABLED_AVAILABILITY: ConnectorAvailability = {
-  state: 'disabled',
-  message: 'This way of reaching agents is switched off.',
-  retryAt: null,
-};
-
-/** A connector that fails to say how it stands cannot be used. */
-export function availabilityOf(
-  connector: AgentConnector | undefined,
-  handle?: ConnectionHandle,
-): ConnectorAvailability {
-  try {
-    return connector?.availability(handle) ?? DISABLED_AVAILABILITY;
-  } catch {
-    return DISABLED_AVAILABILITY;
-  }
-}
-
 /** A connection and what speaks for it. */
 export interface Route {
   handle: ConnectionHandle;
@@ -69,9 +51,7 @@ export function openRoute(
 ): Route | undefined {
   const handle = store.getHandle(connectionId);
   const connector = handle && registry.get(handle.connectorId);
-  return connector && isConnectorCallable(availabilityOf(connector, handle))
-    ? { handle, connector }
-    : undefined;
+  return connector && isCallable(connector, handle) ? { handle, connector } : undefined;
 }
 
 /** The signal fires when the time is over, and the connector ends its waits then. */

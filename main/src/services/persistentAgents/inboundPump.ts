@@ -1,13 +1,14 @@
-import {
-  type ConnectionState,
-  isConnectorCallable,
-  type PersistentAgentsChange,
-} from '../../../../shared/types/persistentAgents';
+import { type ConnectionState, type PersistentAgentsChange } from '../../../../shared/types/persistentAgents';
 import { parsedJson } from '../../../../shared/utils/parsedJson';
 import type { AgentConnector, ConnectionHandle, InboundBatch } from '../../orchestrator/persistentAgents';
-import { ConnectorError, toConnectionState } from '../../orchestrator/persistentAgents';
+import {
+  availabilityOf,
+  ConnectorError,
+  isCallable,
+  toConnectionState,
+} from '../../orchestrator/persistentAgents';
 import { PERSISTENT_AGENTS_CHANNEL, persistentAgentEvents } from '../../orchestrator/rpc/events';
-import { availabilityOf, callWithin, noteFailure, rateLimitEnd, type TrafficDeps } from './connectorCalls';
+import { callWithin, noteFailure, rateLimitEnd, type TrafficDeps } from './connectorCalls';
 import type { ConnectionAddress } from './connectorWiring';
 import { errorName, judgeFailure, orWarn } from './failures';
 import { budgetKeyFor } from './tokenBuckets';
@@ -314,7 +315,7 @@ export class InboundPump {
       this.isDirty = true;
       return;
     }
-    if (!isConnectorCallable(availabilityOf(connector, handle))) {
+    if (!isCallable(connector, handle)) {
       entry.nextDueAt = this.retryAtOrIdle(entry, connector, handle);
       return;
     }

@@ -6,9 +6,8 @@ import type {
   ReconcileResult,
   SendSettlement,
 } from '../../orchestrator/persistentAgents';
-import { parseLinks } from '../../orchestrator/persistentAgents';
+import { availabilityOf, parseLinks } from '../../orchestrator/persistentAgents';
 import {
-  availabilityOf,
   callWithin,
   noteFailure,
   openRoute,

@@ -1,5 +1,5 @@
-import { setTimeout as wait } from 'node:timers/promises';
 import type { AgentConnector, ConnectionHandle } from '../../orchestrator/persistentAgents';
+import { sleep } from './sleep';
 
 const DEFAULT_RATE_PER_MINUTE = 60;
 const DEFAULT_CAPACITY = 10;
@@ -48,7 +48,7 @@ export class TokenBuckets {
     while (!this.tryTake(key)) {
       const next = this.nextAvailableAt(key);
       if (next > latest || next <= this.now()) return false;
-      await wait(next - this.now());
+      await sleep(next - this.now());
     }
     return true;
   }
