@@ -56,6 +56,9 @@ export const SEND_STATES = [
 ] as const;
 export type SendState = (typeof SEND_STATES)[number];
 
+/** What an agent can be told beside messages, where its connector says so. */
+export const CONTROL_VERBS = ['interrupt'] as const;
+
 export const CREDENTIAL_STATES = ['ok', 'auth_failed'] as const;
 export type CredentialState = (typeof CREDENTIAL_STATES)[number];
 

@@ -21,6 +21,7 @@ import { composeHosts } from './hostsComposition';
 import { createInbox } from './inboxComposition';
 import { composeMonitors } from './monitorComposition';
 import { composePermissionTrust, honourProjectTrust } from './permissionTrustComposition';
+import { composePersistentAgents } from './persistentAgentsComposition';
 import { createPlatformServices } from './platformComposition';
 import { createProviderServices } from './providerComposition';
 import { wireRemoteSync } from './remoteSyncComposition';
@@ -72,6 +73,7 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
     composeDesignMode,
     composeWebViewer,
     composeCloudAccount,
+    composePersistentAgents,
     wireRemoteSync,
   ),
   feature('RPC setters', connectRunRouters, composeMonitors),

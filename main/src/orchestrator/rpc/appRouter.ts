@@ -22,6 +22,7 @@ import { mcpsRouter } from './routers/mcps';
 import { modelAvailabilityRouter } from './routers/modelAvailability';
 import { monitorRouter } from './routers/monitor';
 import { monitorReapRouter } from './routers/monitorReap';
+import { persistentAgentsRouter } from './routers/persistentAgents';
 import { pluginsRouter } from './routers/plugins';
 import { providerUsageRouter } from './routers/providerUsage';
 import { questionsRouter } from './routers/questions';
@@ -66,6 +67,7 @@ export const appRouter = router({
     modelAvailability: modelAvailabilityRouter,
     monitor: monitorRouter,
     monitorReap: monitorReapRouter,
+    persistentAgents: persistentAgentsRouter,
     plugins: pluginsRouter,
     providerUsage: providerUsageRouter,
     questions: questionsRouter,
