@@ -4,6 +4,8 @@ import { dirname } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { eventually, gitProject, migratedDatabaseService } from '../builders';
 import { startApp } from '.';
+import { agentAtWork } from './agentAtWork';
+import { axeFaults } from './axeFaults';
 
 /** A site on this machine. Answers its address as a person would type it. */
 async function site(answer: RequestListener): Promise<string> {
@@ -29,6 +31,7 @@ const greeter: RequestListener = (request, response) => {
     <style>body { margin: 0; font: 16px/20px sans-serif } form > * { display: block; height: 40px; width: 200px }</style>
     <form action="/sign-in">
       <input name="name"><select name="kind"><option>guest<option>friend</select><button>Sign in</button>
+      <a href="/terms" target="_blank">Terms</a>
     </form>`);
 };
 
@@ -78,6 +81,18 @@ test('a page takes clicks and keys, and is there again after a restart, still si
   await page.keyboard.press('Alt+ArrowRight');
   await eventually(shown).toBe(`http://${address}/home`);
 
+  const link = { x: 10, y: 130 };
+  await picture.click({ position: link, button: 'right' });
+  await page.getByRole('button', { name: 'Copy link address' }).click();
+  await picture.click({ position: { x: 50, y: 20 } });
+  await page.keyboard.press('Control+n');
+  await page.getByRole('dialog').waitFor(); // ours, not the page's
+  await page.keyboard.press('Escape');
+  await picture.click({ position: link });
+  await eventually(shown).toBe(`http://${address}/terms`);
+  await page.getByRole('button', { name: 'Close “Hello Ann-friend”' }).click();
+  await eventually(shown).toBe(`http://${address}/home`);
+
   expect(await app.quit()).toBe(0); // ends with the last browser
   const again = await startApp({ dataDirectory });
   const tabs = () => again.rpc.halvoran.webViewer.list.query({ sessionId });
@@ -86,4 +101,60 @@ test('a page takes clicks and keys, and is there again after a restart, still si
     { currentUrl: `http://${address}/home`, state: 'live', loading: false },
   ]);
   await again.kill(); // as well
+});
+
+/** The agent's next step follows from what the person asked last, and from what it has heard since. */
+test('an agent reads its own tab freely, and asks once a person has used it', {
+  timeout: 180_000,
+}, async () => {
+  const address = await site((_, response) =>
+    response
+      .setHeader('content-type', 'text/html')
+      .end('<!doctype html><title>Deliveries</title><button>Send again</button> Nine are late.'),
+  );
+  const heard: string[] = [];
+  const tool = (name: string, input: Record<string, unknown>) => [
+    { type: 'tool' as const, name: `mcp__halvoran__halvoran_web_${name}`, input },
+  ];
+  const { page, rpc, say } = await agentAtWork(({ body }) => {
+    const said = JSON.stringify(body.messages);
+    const [latest] = ['Open the page', 'Read the page', 'tool_result']
+      .map((words) => ({ words, at: said.lastIndexOf(words) }))
+      .toSorted((a, b) => b.at - a.at);
+    if (!latest || latest.at < 0) return 'done';
+    if (latest.words === 'Open the page') {
+      return tool('open', { url: `http://${address}`, wait_for_load: true });
+    }
+    if (latest.words === 'Read the page') {
+      const tabId = /tabId\W+([\w-]{36})/.exec(said)?.[1];
+      return tool('read', { tab_id: tabId, include: ['text'], reason: 'I want to count them.' });
+    }
+    heard.push(said.slice(latest.at));
+    return 'done';
+  });
+  await rpc.config.update.mutate({ webViewer: { agentObserve: true, agentDrive: false } });
+  await page.getByRole('navigation', { name: 'Sessions' }).getByText('grow-tea').click();
+
+  await say('Open the page');
+  await eventually(() => heard.length).toBe(1);
+  await say('Read the page');
+  await eventually(() => heard.length).toBe(2);
+  expect(heard[1]).toContain('Nine are late.');
+
+  await page.getByRole('tab', { name: 'Deliveries' }).click();
+  await page.getByRole('textbox', { name: 'The page' }).click({ position: { x: 300, y: 200 } });
+  await say('Read the page');
+  const sheet = page.getByRole('tabpanel', { name: 'Deliveries' });
+  await sheet.getByRole('button', { name: 'Keep it out' }).click();
+  await eventually(() => heard.length).toBe(3);
+  expect(heard[2]).toContain('consent_denied');
+
+  await say('Read the page');
+  await sheet.getByRole('button', { name: 'Let it' }).click();
+  await eventually(() => heard.length).toBe(4);
+  expect(heard[3]).toContain('Nine are late.');
+  await page.getByRole('img', { name: 'Agents may watch' }).waitFor();
+  expect(await axeFaults(page)).toEqual([]);
+  await page.getByRole('button', { name: 'Stop it' }).click();
+  await page.getByRole('img', { name: 'Agents may watch' }).waitFor({ state: 'detached' });
 });

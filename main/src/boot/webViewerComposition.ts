@@ -10,6 +10,7 @@ import {
   PROMPT_TIMEOUT_MS,
   registerWebTools,
   WEB_VIEWER_CHORD,
+  WEB_VIEWER_CONTEXT_MENU,
   WEB_VIEWER_NAVIGATED,
   WEB_VIEWER_TAB_CLOSED,
   WEB_VIEWER_TAB_STATE,
@@ -21,10 +22,17 @@ import {
 } from '../services/webViewer';
 import { inBackground } from '../utils/background';
 import type { BootHooks } from './bootStep';
+import { webTabMenu } from './webTabMenu';
 
 /** Gives sessions browser tabs. */
 export function composeWebViewer(services: AppServices): BootHooks {
   const { shell, configManager, databaseService, sessionManager, logger, rpcContext } = services;
+  const copy = (text: string) => {
+    const window = services.getMainWindow();
+    if (window) {
+      inBackground('[WebViewer] copying', logger, () => shell.desktop.writeClipboardText(window, text));
+    }
+  };
   const manager = new WebViewerManager({
     openPage: (partition) => shell.openWebPage(partition),
     forgetPartition: (partition) => shell.forgetWebPartition(partition),
@@ -34,6 +42,7 @@ export function composeWebViewer(services: AppServices): BootHooks {
     platform: process.platform === 'darwin' ? 'mac' : 'other',
     openExternal: (url) =>
       inBackground("[WebViewer] opening the user's browser", logger, () => shell.desktop.openExternal(url)),
+    writeClipboard: copy,
     pushLook: (tabId, look) => pushToPage(`halvoran:web-tab:${tabId}`, look),
   });
   const viewer = new PersistingWebViewer(manager, new WebTabsRepository(databaseService.getDb()), (error) =>
@@ -68,6 +77,19 @@ export function composeWebViewer(services: AppServices): BootHooks {
     const tabId = makeWebTabId();
     const answer = viewer.open({ sessionId, tabId, url, openedBy: 'user' });
     if (answer.ok) tell(sessionId, { kind: 'opened', tabId, byTabId });
+  });
+  manager.on(WEB_VIEWER_CONTEXT_MENU, ({ tabId, x, y, ...underPointer }) => {
+    const window = services.getMainWindow();
+    if (!window) return;
+    const { entries, perform } = webTabMenu(underPointer, {
+      copy,
+      openOutside: (url) => manager.openExternally(url),
+      reload: () => void manager.reload(tabId),
+      openPageOutside: () => manager.openExternally(manager.get(tabId)?.currentUrl ?? ''),
+    });
+    inBackground('[WebViewer] the menu of a tab', logger, async () =>
+      perform(await shell.desktop.showContextMenu(window, entries, { x, y })),
+    );
   });
   sessionManager.on('session-deleted', ({ id }) => {
     consent.disposeSession(id);

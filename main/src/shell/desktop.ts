@@ -37,8 +37,14 @@ export interface Desktop {
   showOpenDialog(window: ShellWindow, options: OpenDialogOptions): Promise<OpenDialogAnswer>;
   /** Answers the index of the chosen button. Works before any window exists. */
   showMessageBox(window: ShellWindow | null, options: MessageBoxOptions): Promise<number>;
-  /** Opens a menu at the pointer and answers the id of the chosen item, or null. */
-  showContextMenu(window: ShellWindow, items: MenuItem[]): Promise<string | null>;
+  /**
+   * Opens a menu and answers the id of the chosen item, or null. Without a place it opens below what the pointer is on.
+   */
+  showContextMenu(
+    window: ShellWindow,
+    items: readonly (MenuItem | 'separator')[],
+    place?: { x: number; y: number },
+  ): Promise<string | null>;
   writeClipboardText(window: ShellWindow, text: string): Promise<void>;
   /** Opens an http or https address in the user's browser and refuses every other one. */
   openExternal(url: string): Promise<void>;
@@ -61,8 +67,12 @@ export class SystemDesktop implements Desktop {
     return answer;
   }
 
-  showContextMenu(window: ShellWindow, items: MenuItem[]): Promise<string | null> {
-    return drawMenu((script) => window.page.mainFrame.executeJavaScript(script), items);
+  showContextMenu(
+    window: ShellWindow,
+    items: readonly (MenuItem | 'separator')[],
+    place?: { x: number; y: number },
+  ): Promise<string | null> {
+    return drawMenu((script) => window.page.mainFrame.executeJavaScript(script), items, place);
   }
 
   async writeClipboardText(window: ShellWindow, text: string): Promise<void> {

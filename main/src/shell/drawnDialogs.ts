@@ -17,9 +17,15 @@ export async function drawMessageBox(inPage: InPage, options: MessageBoxOptions)
   return chosen ?? cancelId;
 }
 
-export function drawMenu(inPage: InPage, items: MenuItem[]): Promise<string | null> {
-  const rows = items.map(({ id, label, enabled = true }) => ({ label, answer: id, isDisabled: !enabled }));
-  return draw(inPage, { rows, isAtPointer: true });
+export function drawMenu(
+  inPage: InPage,
+  items: readonly (MenuItem | 'separator')[],
+  place?: { x: number; y: number },
+): Promise<string | null> {
+  const rows = items.map((item) =>
+    item === 'separator' ? item : { label: item.label, answer: item.id, isDisabled: item.enabled === false },
+  );
+  return draw(inPage, { rows, isMenu: true, place });
 }
 
 type BrowsingStep = { open: string } | { take: string };
@@ -93,9 +99,11 @@ interface DrawnDialog {
   /** What is typed there and sent with Enter is answered as what to open. */
   field?: { label: string; value: string };
   /** Choices one below the other. */
-  rows?: Choice[];
+  rows?: (Choice | 'separator')[];
   buttons?: Choice[];
-  isAtPointer?: boolean;
+  /** Opens at the place, or else below what the pointer is on. */
+  isMenu?: boolean;
+  place?: { x: number; y: number };
 }
 
 /** Answers what was chosen, or null when the dialog was left. */
@@ -110,7 +118,8 @@ function showDialog({
   field,
   rows = [],
   buttons = [],
-  isAtPointer,
+  isMenu,
+  place,
 }: DrawnDialog): Promise<unknown> {
   return new Promise((resolve) => {
     const add = (parent: Element, name: string, content: string, style: string) => {
@@ -161,16 +170,18 @@ function showDialog({
     }
     const list = add(dialog, 'div', '', 'max-height:20rem;overflow:auto');
     for (const row of rows) {
-      addChoice(list, row, 'hit', 'display:block;width:100%;text-align:left;border:0;color:inherit');
+      if (row === 'separator')
+        add(list, 'hr', '', 'margin:4px 0;border:0;border-top:1px solid var(--rule,gray)');
+      else addChoice(list, row, 'hit', 'display:block;width:100%;text-align:left;border:0;color:inherit');
     }
     const foot = add(dialog, 'div', '', 'display:flex;justify-content:flex-end;gap:8px;margin-top:10px');
     for (const button of buttons) addChoice(foot, button, button.isDefault ? 'btn main' : 'btn');
     if (buttons.length === 0) foot.remove();
 
-    if (isAtPointer) {
+    if (isMenu) {
       // The innermost element under the pointer is the last of those it hovers over.
-      const { left = 8, bottom = 8 } =
-        [...document.querySelectorAll(':hover')].at(-1)?.getBoundingClientRect() ?? {};
+      const hovered = place ? undefined : [...document.querySelectorAll(':hover')].at(-1);
+      const { left = place?.x ?? 8, bottom = place?.y ?? 8 } = hovered?.getBoundingClientRect() ?? {};
       dialog.style.cssText += `margin:0;left:${left}px;top:${bottom}px;padding:4px;min-width:12rem`;
       dialog.onclick = ({ target }) => target === dialog && end(null);
     }
@@ -195,5 +206,9 @@ function showDialog({
     dialog.ariaLabel = title ?? 'Menu';
     dialog.oncancel = () => end(null);
     dialog.showModal();
+    if (!place) return;
+    const { right, bottom } = dialog.getBoundingClientRect();
+    const [tooFarRight, tooLow] = [right + 8 - innerWidth, bottom + 8 - innerHeight];
+    dialog.style.translate = `${-Math.max(0, tooFarRight)}px ${-Math.max(0, tooLow)}px`;
   });
 }

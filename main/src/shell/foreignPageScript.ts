@@ -4,14 +4,51 @@ export const TELL_FUNCTION = '__halvoranTell';
 export type FromForeignPage =
   | { kind: 'title'; title: string }
   | { kind: 'pointerShape'; shape: string }
+  | { kind: 'copied'; text: string }
   /** The page left the menu to the browser. Both texts may be empty. */
   | { kind: 'contextMenu'; link: string; selection: string };
 
+/** What a page hands to this event instead of the real clipboard is told like any other copy. */
+const COPY_EVENT = 'halvoran-copy';
+
 /** For every document of a foreign page, in a world apart from the page's own scripts. */
-export const foreignPageScript = `(${followForeignPage})(${JSON.stringify(TELL_FUNCTION)})`;
+export const foreignPageScript = `(${followForeignPage})(${JSON.stringify(TELL_FUNCTION)}, ${JSON.stringify(COPY_EVENT)})`;
+
+/** In the page's own world, where its "Copy" buttons call the browser by a way that causes no event. */
+export const copyButtonScript = `(${followCopyButtons})(${JSON.stringify(COPY_EVENT)})`;
+
+/** The browser's clipboard is not the one of the system. This puts a text into it, and needs the person's gesture. */
+export const fillClipboardScript = (text: string): string => `(${fillClipboard})(${JSON.stringify(text)})`;
+
+function followCopyButtons(copyEvent: string): void {
+  if (!('Clipboard' in globalThis)) return; // the address is not secure
+  const { writeText } = Clipboard.prototype;
+  Clipboard.prototype.writeText = function (text) {
+    document.dispatchEvent(new CustomEvent(copyEvent, { detail: String(text) }));
+    return writeText.call(this, text);
+  };
+}
+
+function fillClipboard(text: string): boolean {
+  const filling = new AbortController();
+  const options = { capture: true, signal: filling.signal };
+  addEventListener('beforecopy', (event) => event.preventDefault(), options);
+  addEventListener(
+    'copy',
+    (event) => {
+      event.clipboardData?.setData('text/plain', text);
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    },
+    options,
+  );
+  const isFilled = document.execCommand('copy');
+  filling.abort();
+  return isFilled;
+}
 
 /** Sent to the page as text, so it uses nothing from outside itself. */
-function followForeignPage(tellFunction: string): void {
+function followForeignPage(tellFunction: string, copyEvent: string): void {
   const post = (globalThis as unknown as Record<string, (text: string) => void>)[tellFunction];
   if (!post) return;
   const tell = (message: FromForeignPage) => post(JSON.stringify(message));
@@ -48,12 +85,26 @@ function followForeignPage(tellFunction: string): void {
     const isSecret = target.type === 'password';
     return isSecret ? '' : target.value.slice(target.selectionStart ?? 0, target.selectionEnd ?? 0);
   };
+  const tellCopy = (event: ClipboardEvent) => {
+    const [target = null] = event.composedPath();
+    const own = event.defaultPrevented && event.clipboardData?.getData('text/plain');
+    const text = own || selectionIn(target);
+    if (event.isTrusted && text) tell({ kind: 'copied', text });
+  };
   addEventListener('contextmenu', (event) => {
     if (!event.isTrusted || event.defaultPrevented) return;
     event.preventDefault();
     const [target = null] = event.composedPath();
     const link = target instanceof Element ? target.closest<HTMLAnchorElement>('a[href]')?.href : '';
     tell({ kind: 'contextMenu', link: String(link ?? ''), selection: selectionIn(target) });
+  });
+
+  addEventListener('copy', tellCopy);
+  addEventListener('cut', tellCopy);
+  document.addEventListener(copyEvent, (event) => {
+    const { detail: text } = event as CustomEvent<unknown>;
+    // Without a click or a key of the person, no page may change what they have copied.
+    if (typeof text === 'string' && navigator.userActivation.isActive) tell({ kind: 'copied', text });
   });
 
   const isOnText = ({ clientX, clientY }: MouseEvent): boolean => {

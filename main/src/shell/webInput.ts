@@ -46,9 +46,18 @@ export function sendInput(session: DevToolsSession, input: PageInput): Promise<u
       });
     }
     case 'type':
-    case 'paste':
+    case 'paste': // where the page cannot be handed a clipboard
       return session.send('Input.insertText', { text: input.text });
   }
+}
+
+/** Pastes what the browser's own clipboard holds. */
+export async function pressPaste(session: DevToolsSession): Promise<void> {
+  const isMac = process.platform === 'darwin';
+  const modifiers = modifiersOf({ altKey: false, ctrlKey: !isMac, metaKey: isMac, shiftKey: false });
+  const key = { key: 'v', code: 'KeyV', windowsVirtualKeyCode: 86, modifiers };
+  await session.send('Input.dispatchKeyEvent', { ...key, type: 'rawKeyDown', commands: ['paste'] });
+  await session.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
 }
 
 const keyEvent = ({ key, code, keyCode, location, ...modifiers }: KeyStroke) => ({

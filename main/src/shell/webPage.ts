@@ -1,11 +1,17 @@
 import type { BrowserProcess, PageTarget } from './browserProcess';
 import { type DevToolsSession, whileItLasts } from './devToolsPipe';
 import { type EventSource, Events } from './events';
-import { type FromForeignPage, foreignPageScript, TELL_FUNCTION } from './foreignPageScript';
+import {
+  copyButtonScript,
+  type FromForeignPage,
+  fillClipboardScript,
+  foreignPageScript,
+  TELL_FUNCTION,
+} from './foreignPageScript';
 import { ISOLATED_WORLD } from './frames';
 import { netErrorCode } from './netErrors';
 import { BrowserPage, type ConsoleMessage, nextPageId, type ShellFrame } from './page';
-import { type PageInput, sendInput } from './webInput';
+import { type PageInput, pressPaste, sendInput } from './webInput';
 
 export type WebPageEvents = {
   loadStarted: [];
@@ -23,6 +29,8 @@ export type WebPageEvents = {
   request: [step: RequestStep];
   contextMenu: [menu: { x: number; y: number; link: string; selection: string }];
   pointerShape: [shape: string];
+  /** The person has copied this. It is not in the system's clipboard yet. */
+  copied: [text: string];
   /** The page asked for a window. It never gets one. */
   windowWanted: [wish: { url: string; byPerson: boolean }];
   /** A JPEG in base64. */
@@ -31,7 +39,16 @@ export type WebPageEvents = {
 
 /** What becomes of one request. The times are in seconds. */
 export type RequestStep =
-  | { kind: 'started'; id: string; url: string; method: string; at: number; frame: ShellFrame | null }
+  | {
+      kind: 'started';
+      id: string;
+      url: string;
+      method: string;
+      at: number;
+      frame: ShellFrame | null;
+      /** It is for what the frame will show, not for what it shows. */
+      isDocument: boolean;
+    }
   | { kind: 'answered'; id: string; status: number }
   | { kind: 'ended'; id: string; at: number; error?: string };
 
@@ -131,7 +148,9 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
 
   send(input: PageInput): void {
     if ('x' in input) this.pointer = { x: input.x, y: input.y };
-    this.inSession((session) => sendInput(session, input));
+    this.inSession((session) =>
+      input.kind === 'paste' ? paste(session, input.text) : sendInput(session, input),
+    );
   }
 
   close(): void {
@@ -175,10 +194,11 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
   /** Once for each process that draws a part of the page. */
   private async prepareSession(session: DevToolsSession, browser: BrowserProcess): Promise<void> {
     session.on('Network.requestWillBeSent', (event) => {
-      const { requestId, frameId = '', request, timestamp } = event;
+      const { requestId, loaderId, frameId = '', request, timestamp: at } = event;
       const { url, method } = request;
       const frame = this.page?.frameOf(frameId) ?? null;
-      this.emit('request', { kind: 'started', id: requestId, url, method, at: timestamp, frame });
+      const isDocument = requestId === loaderId;
+      this.emit('request', { kind: 'started', id: requestId, url, method, at, frame, isDocument });
     });
     session.on('Network.responseReceived', ({ requestId, response: { status } }) =>
       this.emit('request', { kind: 'answered', id: requestId, status }),
@@ -205,6 +225,7 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
         source: foreignPageScript,
         worldName: ISOLATED_WORLD,
       }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: copyButtonScript }),
     ]);
   }
 
@@ -261,6 +282,8 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
         return this.emit('changed');
       case 'pointerShape':
         return this.emit('pointerShape', message.shape);
+      case 'copied':
+        return this.emit('copied', message.text);
       case 'contextMenu':
         return this.emit('contextMenu', { ...this.pointer, ...message });
     }
@@ -318,6 +341,13 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
     this.page?.destroy();
     this.emit('gone', reason);
   }
+}
+
+/** As with the keyboard, so that pages which do something of their own with what is pasted can do so. */
+async function paste(session: DevToolsSession, text: string): Promise<void> {
+  const expression = fillClipboardScript(text);
+  const { result } = await session.send('Runtime.evaluate', { expression, userGesture: true });
+  await (result.value === true ? pressPaste(session) : session.send('Input.insertText', { text }));
 }
 
 /** Without the empty page with which the window began. */

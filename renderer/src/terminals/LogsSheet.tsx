@@ -1,6 +1,6 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { Play, Square } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import type { LogsPanelState, ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
 import { Ago } from '../components/basics/Ago';
@@ -15,6 +15,7 @@ import type { LogLine } from './logLines';
 import { SelectedLines } from './SelectedLines';
 import { ToolHead } from './ToolHead';
 import { useLogLines } from './useLogLines';
+import { useSelectedText } from './useSelectedText';
 
 const LINE_PX = 19;
 const AT_END_PX = 40;
@@ -89,15 +90,7 @@ interface LinesProps {
 
 function Lines({ lines, onSelect }: LinesProps) {
   const scroller = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    const tell = () => {
-      const selection = getSelection();
-      const isHere = scroller.current?.contains(selection?.anchorNode ?? null);
-      onSelect(isHere ? String(selection) : '');
-    };
-    document.addEventListener('selectionchange', tell);
-    return () => document.removeEventListener('selectionchange', tell);
-  }, [onSelect]);
+  useSelectedText(scroller, onSelect);
   // oxlint-disable-next-line react/incompatible-library -- the page is built without React's compiler
   const list = useVirtualizer({
     count: lines.at(-1)?.text === '' ? lines.length - 1 : lines.length, // the next line has not begun

@@ -1,5 +1,5 @@
 import { ArrowLeft, ArrowRight, RefreshCw } from 'lucide-react';
-import { type FormEvent, useContext, useEffect, useRef, useState } from 'react';
+import { type FormEvent, type ReactNode, useContext, useEffect, useRef, useState } from 'react';
 import type { WebTabAnswer } from '../../../main/src/orchestrator/rpc/contracts/webViewer';
 import type { WebTabSnapshot } from '../../../shared/types/webViewer';
 import { Button } from '../components/basics/Button';
@@ -18,9 +18,10 @@ interface AddressBarProps {
   tab: WebTabSnapshot | undefined;
   width: PageWidth;
   onWidth: (width: PageWidth) => void;
+  children?: ReactNode;
 }
 
-export function AddressBar({ sessionId, tabId, tab, width, onWidth }: AddressBarProps) {
+export function AddressBar({ sessionId, tabId, tab, width, onWidth, children }: AddressBarProps) {
   const { webViewer } = mainProcess;
   const step = (go: 'back' | 'forward' | 'reload') => () =>
     void attempt(() => webViewer[go].mutate({ tabId }));
@@ -64,6 +65,7 @@ export function AddressBar({ sessionId, tabId, tab, width, onWidth }: AddressBar
         value={width}
         onChange={onWidth}
       />
+      {children}
     </div>
   );
 }

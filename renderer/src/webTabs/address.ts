@@ -1,3 +1,5 @@
+import type { WebTabSnapshot } from '../../../shared/types/webViewer';
+
 const ON_THIS_MACHINE = /^(localhost|[\w-]+\.local(host)?|\d+(\.\d+){3}|\[[\da-f:]+\])(:\d+)?(?=[/?#]|$)/i;
 
 /** What the person means by what they type: development servers speak plainly, everybody else in secret. */
@@ -20,3 +22,6 @@ export function partsOf(url: string): AddressParts | null {
   const path = pathname + search + hash;
   return { scheme: `${protocol}//`, host, rest: path === '/' ? '' : path };
 }
+
+export const nameOf = ({ title, currentUrl }: WebTabSnapshot): string =>
+  title || partsOf(currentUrl ?? '')?.host || 'Page';

@@ -8,10 +8,12 @@ import { Globe } from 'lucide-react';
 import type { Feature } from '../features';
 import { openBlankTab } from './blankTabs';
 import { useBrowserTabs } from './useBrowserTabs';
+import { WebConsentAsks } from './WebConsentAsks';
 import './webTabs.css';
 
 export const feature: Feature = {
   useSessionTabs: useBrowserTabs,
+  Background: WebConsentAsks,
   newSessionTabs: (session) => [
     {
       id: 'browser.newTab',

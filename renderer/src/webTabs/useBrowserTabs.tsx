@@ -4,18 +4,21 @@ import { mainProcess } from '../data/mainProcess';
 import { useValue } from '../data/store';
 import type { SheetTab } from '../frame/TabbedSheets';
 import { attempt } from '../overlays/toastMessages';
-import { partsOf } from './address';
+import { nameOf } from './address';
 import { BrowserSheet } from './BrowserSheet';
 import { blankTabs, removeBlankTab } from './blankTabs';
+import { type AgentRights, useAgentRights } from './consentData';
+import { PageAside } from './PageAside';
 import { useWebTabs } from './webTabsData';
 
 export function useBrowserTabs(session: Session): readonly SheetTab[] | undefined {
   const { data, error } = useWebTabs(session.id);
   const blank = useValue(blankTabs);
   const known = data ?? (error ? [] : undefined);
+  const rightsIn = useAgentRights(session, known ?? []);
   return (
     known && [
-      ...known.map((tab) => tabOf(session, tab)),
+      ...known.map((tab) => tabOf(session, tab, rightsIn(tab))),
       ...blank
         // Its address has just been typed, and it is told of already.
         .filter(
@@ -31,13 +34,12 @@ export function useBrowserTabs(session: Session): readonly SheetTab[] | undefine
   );
 }
 
-const tabOf = (session: Session, tab: WebTabSnapshot): SheetTab => ({
+const tabOf = (session: Session, tab: WebTabSnapshot, rights: AgentRights | undefined): SheetTab => ({
   id: tab.tabId,
   name: nameOf(tab),
   isLoading: tab.loading,
+  agentMay: rights && (rights.capability === 'drive' ? 'drive' : 'watch'),
+  aside: rights && <PageAside session={session} tabId={tab.tabId} rights={rights} />,
   close: () => attempt(() => mainProcess.webViewer.close.mutate({ tabId: tab.tabId })),
   sheet: <BrowserSheet session={session} tabId={tab.tabId} tab={tab} />,
 });
-
-const nameOf = ({ title, currentUrl }: WebTabSnapshot): string =>
-  title || partsOf(currentUrl ?? '')?.host || 'Page';

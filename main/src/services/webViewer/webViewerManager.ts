@@ -88,6 +88,7 @@ export interface WebViewerManagerDeps {
   readShortcuts: () => KeyboardShortcutOverrides;
   platform: KeyboardPlatform;
   openExternal: (url: string) => void;
+  writeClipboard: (text: string) => void;
   /** Brings the look of a page to whoever shows its tab. */
   pushLook: (tabId: string, look: WebTabPicture) => void;
   clock?: () => number;
@@ -192,9 +193,9 @@ export class WebViewerManager extends EventEmitter<WebViewerEvents> {
     }
     const { view } = tab;
     if (!this.ensureLoaded(tab)) return NO_WINDOW;
-    view?.reload(); // a new one is being loaded anyway
     tab.loading = true;
     this.publish(tab);
+    view?.reload(); // a new one is being loaded anyway
     return { ok: true };
   }
 
@@ -367,13 +368,15 @@ export class WebViewerManager extends EventEmitter<WebViewerEvents> {
       view.on('request', (step) => this.telemetry.followRequest(view.id, step)),
       view.on('contextMenu', ({ x, y, link, selection }) => {
         const zoom = this.zoomFactor();
-        const place = { x: x / zoom, y: y / zoom };
+        const { x: left = 0, y: top = 0 } = tab.bounds ?? {};
+        const place = { x: left + x / zoom, y: top + y / zoom }; // in the window
         const menu = { sessionId, tabId, ...place, linkURL: link, selectionText: selection };
         this.emit(WEB_VIEWER_CONTEXT_MENU, menu);
       }),
       view.on('windowWanted', ({ url, byPerson }) => {
         if (byPerson) this.emit(WEB_VIEWER_WINDOW_WANTED, { sessionId, tabId, url });
       }),
+      view.on('copied', (text) => this.deps.writeClipboard(text)),
       view.on('picture', (picture) => this.pictures.send(tabId, picture)),
       view.on('pointerShape', (shape) => this.deps.pushLook(tabId, { kind: 'pointerShape', shape })),
     ];

@@ -120,8 +120,9 @@ export class WebViewerTelemetry {
   followRequest(pageId: number, step: RequestStep): void {
     const key = `${pageId}:${step.id}`;
     if (step.kind === 'started') {
-      const { url, method, frame } = step;
-      const frameOrigin = frame && !frame.isDestroyed() ? redactToOrigin(frame.url) : null;
+      const { url, method, frame, isDocument } = step;
+      const origin = isDocument ? url : frame && !frame.isDestroyed() ? frame.url : null;
+      const frameOrigin = redactToOrigin(origin);
       const startedAt = step.at;
       this.openRequests.set(key, { at: this.clock(), startedAt, url, method, status: null, frameOrigin });
       return;
