@@ -76,3 +76,17 @@ test('a restored database can be restored again when the archive is lost', async
   expect(restored.prepare('SELECT payload_json FROM raw_events').pluck().all()).toEqual(['first']);
   restored.close();
 });
+
+test('what waited for an issue tracker is not sent again; a new issue is looked for first', async () => {
+  const { db, paths, backUp } = databaseWithRuns();
+  const waiting = { connection_id: 'c', payload_json: '{}', state: 'pending' };
+  insertRow(db, 'tracker_outbox', { ...waiting, kind: 'create_issue', client_key: 'key' });
+  insertRow(db, 'tracker_outbox', { ...waiting, kind: 'update_state', external_id: 'issue' });
+  await backUp();
+  db.close();
+  await restoreDatabase(paths);
+  const restored = new Database(paths.databasePath);
+  const states = restored.prepare('SELECT state FROM tracker_outbox ORDER BY id').pluck().all();
+  restored.close();
+  expect(states).toEqual(['ambiguous', 'done']);
+});

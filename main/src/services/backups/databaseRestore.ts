@@ -69,6 +69,18 @@ function keepDatabase(databasePath: string): string {
 function settleCopy(db: Database.Database): void {
   // It has all its events again. A later backup that holds them all, too, must not ask for the archive.
   db.exec(`DROP TABLE IF EXISTS ${ARCHIVE_MARKER_TABLE}`);
+  settleTrackerWrites(db);
+}
+
+/** What waited for an issue tracker was sent since. A new issue is looked for there before it is filed again. */
+function settleTrackerWrites(db: Database.Database): void {
+  const hasTable = db.prepare("SELECT 1 FROM sqlite_master WHERE name = 'tracker_outbox'").get();
+  if (!hasTable) return; // an older backup
+  db.exec(`
+    UPDATE tracker_outbox
+    SET state = CASE WHEN client_key IS NULL THEN 'done' ELSE 'ambiguous' END,
+        last_error = 'the database was restored from a backup', next_attempt_at = NULL
+    WHERE state IN ('pending', 'in_flight', 'ambiguous')`);
 }
 
 /** Newest first: the backup's own lineage, then the one that it went back to, and so on. */

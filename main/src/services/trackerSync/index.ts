@@ -6,6 +6,10 @@
  *   deletionSweep.ts     issues that are gone, or that no listing of changes has told of
  *   conflictRulings.ts   the user's answers to what conflicts.ts keeps for them
  *
+ *   writeBack.ts         records what has changed here; outboxWorker.ts sends it, with remoteWrites.ts for texts and
+ *                        new issues, and sendFailure.ts for what the tracker does not take
+ *   claimGate.ts         which of the user's computers runs a connection
+ *
  *   store/               the tables; baseline.ts reads what links and connections remember
  *   adapterTypes.ts      what a tracker's client does; capabilities.ts, what each tracker can
  *   trackerHttp.ts       requests of the clients that go over the net

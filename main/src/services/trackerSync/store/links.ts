@@ -161,6 +161,15 @@ export function markOrphaned(db: DatabaseLike, linkId: number): void {
   orphan(db).run(linkId);
 }
 
+const revive = statement<[id: number]>(
+  "UPDATE entity_external_links SET orphaned_at = NULL, updated_at = datetime('now') WHERE id = ?",
+);
+
+/** The issue was never touched after all. */
+export function reviveLink(db: DatabaseLike, linkId: number): void {
+  revive(db).run(linkId);
+}
+
 const hasLiveLink = (type: BacklogEntityType, id: string) => `EXISTS (
   SELECT 1 FROM entity_external_links
   WHERE entity_type = '${type}' AND entity_id = ${id} AND orphaned_at IS NULL)`;

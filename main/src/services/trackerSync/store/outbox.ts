@@ -184,3 +184,34 @@ const unresolvedOfIssue = statement<[connectionId: string, externalId: string]>(
 export function hasUnresolvedWrite(db: DatabaseLike, connectionId: string, externalId: string): boolean {
   return unresolvedOfIssue(db).get(connectionId, externalId) !== undefined;
 }
+
+/** What makes an older write of the issue pointless. Creates have no issue yet. */
+const SUPERSEDED_BY: Partial<Record<OutboxKind, readonly OutboxKind[]>> = {
+  update_state: [...STATE_WRITE_KINDS, 'archive_issue'],
+  close_parent: [...STATE_WRITE_KINDS, 'archive_issue'],
+  update_content: ['update_content', 'archive_issue'],
+  archive_issue: ['archive_issue'],
+};
+
+const laterWrite = statement<
+  [{ connectionId: string; externalId: string | null; id: number; kinds: string }]
+>(`
+  SELECT 1 FROM tracker_outbox
+  WHERE connection_id = @connectionId AND external_id = @externalId AND id > @id
+    AND kind IN (SELECT value FROM json_each(@kinds)) LIMIT 1`);
+
+/** Whether something newer was said of the issue while the row was on its way, whatever has become of that. */
+export function isOvertaken(db: DatabaseLike, row: OutboxRow): boolean {
+  const kinds = JSON.stringify(SUPERSEDED_BY[row.kind] ?? []);
+  const query = { connectionId: row.connection_id, externalId: row.external_id, id: row.id, kinds };
+  return laterWrite(db).get(query) !== undefined;
+}
+
+const createOfEntity = statement<[connectionId: string, entityId: string], OutboxRow>(`
+  SELECT * FROM tracker_outbox
+  WHERE connection_id = ? AND entity_id = ? AND client_key IS NOT NULL ORDER BY id DESC LIMIT 1`);
+
+/** The latest attempt to file the item, settled or not. */
+export function findCreateRow(db: DatabaseLike, connectionId: string, entityId: string): OutboxRow | null {
+  return createOfEntity(db).get(connectionId, entityId) ?? null;
+}
