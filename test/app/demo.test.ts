@@ -44,5 +44,6 @@ test('a demonstration answers in its sample project and leaves the own data of t
   expect((await open())[0]?.id).not.toBe(first?.id);
   expect(await app.quit()).toBe(0);
   expect(vendor.requests).toEqual([]);
+  expect(app.output).not.toContain('unavailable in demo mode');
   expect(existsSync(join(dataDirectory, 'sessions.db'))).toBe(false);
 });

@@ -1,9 +1,11 @@
 import { queryOptions } from '@tanstack/react-query';
 import type { AgentProvider } from '../../../shared/agents/providers';
 import { CODEX_EXECUTABLE_VERSION } from '../../../shared/agents/toolVersions';
+import type { ToolDetection } from '../../../shared/types/onboardingDetection';
 import { queries } from '../data/mainProcess';
 import { queryClient } from '../data/queryClient';
 import { requests } from '../data/requests';
+import { versionQuery } from '../updates/versionQuery';
 
 interface AgentTool {
   /** What it is called where people get it. */
@@ -39,8 +41,18 @@ export const AGENT_TOOLS: Record<AgentProvider, AgentTool> = {
 export const toolQuery = (provider: AgentProvider) =>
   queryOptions({
     queryKey: ['agentTool', provider],
-    queryFn: () => requests.providers.detect(provider),
+    queryFn: async () => {
+      const { isDemo } = await queryClient.ensureQueryData(versionQuery);
+      return isDemo ? PLAYED : requests.providers.detect(provider);
+    },
   });
+
+/** A demonstration plays every agent, whatever is installed. */
+const PLAYED: ToolDetection = {
+  state: 'detected',
+  runtime: { found: true, path: null, version: null },
+  account: { found: true },
+};
 
 /** With `refresh`, git is looked for where the person's shell finds programs now. */
 export const gitQuery = queries.gitPrerequisite.detect.queryOptions({ refresh: false });
