@@ -2,30 +2,11 @@ import { randomUUID } from 'node:crypto';
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import type { WorkflowRunRow } from '../../../../shared/types/workflowRows';
 import { statement } from '../../database/statement';
+import { CREATION_COLUMNS } from '../workflowStore';
 
 /** What a run is to do, with what and where. How far it has come is the old run's own. */
 const COPIED = [
-  'workflow_id',
-  'project_id',
-  'permission_mode_snapshot',
-  'substrate',
-  'agent_provider',
-  'agent_runtime',
-  'execution_model',
-  'model',
-  'eval_enabled',
-  'verify_enabled',
-  'verify_type',
-  'verify_chain',
-  'session_id',
-  'spec_hash',
-  'experiment_id',
-  'experiment_arm',
-  'variant_id',
-  'variant_label',
-  'rotation_experiment_id',
-  'tuning_level',
-  'runtime_mix',
+  ...CREATION_COLUMNS.filter((column) => column !== 'id'),
   'worktree_path',
   'branch_name',
   'base_branch',

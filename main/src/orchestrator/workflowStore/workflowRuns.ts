@@ -18,7 +18,7 @@ export function selectRunWorkflowName(db: DatabaseLike, runId: string): string |
 }
 
 /** Everything that is settled when a run is created. The rest belongs to whoever launches it. */
-const CREATION_COLUMNS = [
+export const CREATION_COLUMNS = [
   'id',
   'workflow_id',
   'project_id',
