@@ -14,6 +14,7 @@ import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
 import { isRecord } from '../../../shared/utils/isRecord';
 import { parsedJson } from '../../../shared/utils/parsedJson';
 import { parseThoroughnessDeclaration } from '../../../shared/utils/thoroughness';
+import { readIfThere } from '../database/olderSchema';
 import { statement } from '../database/statement';
 import { errorMessage } from '../utils/errorMessage';
 import { type AdversarialReviewEntry, parseAdversarialReviewDoc } from './adversarialReviewDoc';
@@ -141,13 +142,10 @@ export class GateSideEffects {
 
   /** Null when the gate was never answered, or was dismissed, which approves nothing. */
   latestGateResolution(runId: string, stepId: string): string | null {
-    try {
-      const gate = findLatestSettledGate(this.deps.db, runId, HUMAN_GATE_SOURCE_PREFIX + stepId);
-      if (!gate || gate.status === 'dismissed') return null;
-      return typeof gate.resolution === 'string' ? gate.resolution : '';
-    } catch {
-      return null;
-    }
+    const source = HUMAN_GATE_SOURCE_PREFIX + stepId;
+    const gate = readIfThere(() => findLatestSettledGate(this.deps.db, runId, source));
+    if (!gate || gate.status === 'dismissed') return null;
+    return typeof gate.resolution === 'string' ? gate.resolution : '';
   }
 
   resolveRunMeta(runId: string): { workflowName: string; projectId: number } | null {
@@ -156,13 +154,10 @@ export class GateSideEffects {
   }
 
   readArtifactMarkdown(runId: string, atype: string): string | undefined {
-    try {
-      const payload = parsedJson(artifactPayload(this.deps.db).get(runId, atype)?.payload_json ?? '');
-      const markdown = isRecord(payload) ? payload['markdown'] : undefined;
-      return typeof markdown === 'string' && markdown.trim() ? markdown : undefined;
-    } catch {
-      return undefined;
-    }
+    const artifact = readIfThere(() => artifactPayload(this.deps.db).get(runId, atype));
+    const payload = parsedJson(artifact?.payload_json);
+    const markdown = isRecord(payload) ? payload['markdown'] : undefined;
+    return typeof markdown === 'string' && markdown.trim() ? markdown : undefined;
   }
 
   private async fileAcceptedRisks(
@@ -248,14 +243,10 @@ const gatePayload = statement<[id: string], { payload_json: string | null }>(
   'SELECT payload_json FROM review_items WHERE id = ?',
 );
 
-/** From when on a review counts at this gate. Null for no limit: what cannot be read must hide nothing. */
+/** From when on a review counts at this gate. Null for no limit, as for a gate that names none. */
 export function readGateReviewBoundMs(db: DatabaseLike, reviewItemId: string): number | null {
-  try {
-    const payload = parsedJson(gatePayload(db).get(reviewItemId)?.payload_json ?? '');
-    const since = isRecord(payload) ? payload['reviewReportedSince'] : undefined;
-    const sinceMs = typeof since === 'string' ? Date.parse(since) : Number.NaN;
-    return Number.isNaN(sinceMs) ? null : sinceMs;
-  } catch {
-    return null;
-  }
+  const payload = parsedJson(readIfThere(() => gatePayload(db).get(reviewItemId))?.payload_json);
+  const since = isRecord(payload) ? payload['reviewReportedSince'] : undefined;
+  const sinceMs = typeof since === 'string' ? Date.parse(since) : Number.NaN;
+  return Number.isNaN(sinceMs) ? null : sinceMs;
 }

@@ -205,15 +205,22 @@ test('a usage limit holds a run until it is over, or until a person decides', as
   const pause = await findPendingSystemicPause(runId);
   expect(pause?.payload).toMatchObject({ stepId: step.id, agentKeys: ['implement'], origin: 'step' });
   expect(manager.readGateItem(pause!.reviewItemId)?.body).toContain('Blocked: `implement` on Claude.');
+  const { resolve } = gate['deps'].items;
+  gate['deps'].items.resolve = async () => {
+    gate['deps'].items.resolve = resolve;
+    throw new Error('database is locked');
+  };
   timers[0]?.callback();
+  await vi.waitFor(() => expect(timers).toHaveLength(2)); // its card still holds the run up
+  timers[1]?.callback();
   expect(await resumed).toBe('retry');
   expect(statusOf(runId)).toBe('running');
 
   const givenUp = gate.awaitClear(request);
-  await vi.waitFor(() => expect(timers).toHaveLength(2));
+  await vi.waitFor(() => expect(timers).toHaveLength(3));
   await settle('dismiss', (await findPendingSystemicPause(runId))!.reviewItemId);
   expect(await givenUp).toBe('giveup');
-  expect(timers[1]?.isStopped).toBe(true);
+  expect(timers[2]?.isStopped).toBe(true);
   expect(listeners()).toBe(0);
 });
 

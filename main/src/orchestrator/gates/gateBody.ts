@@ -1,5 +1,6 @@
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { fencedMarkdown } from '../../../../shared/utils/foreignText';
+import { readIfThere } from '../../database/olderSchema';
 import { countRunPendingFindings } from '../reviewItemListing';
 import { APPROVE_DESIGN_STEP_ID, composeApproveDesignGateBody } from './adversarialReviewGateBody';
 import { composePartialSprintGateBody } from './partialSprintGateSummary';
@@ -16,7 +17,7 @@ export function composeGateBody(
   gate: { runId: string; stepId: string; stepName: string },
   options: GateOptions,
 ): string {
-  const findings = pendingFindings(db, gate.runId);
+  const findings = readIfThere(() => countRunPendingFindings(db, gate.runId)) ?? 0;
   const line = `${findings} finding${findings === 1 ? '' : 's'} filed by this run still await${findings === 1 ? 's' : ''} triage`;
   return [mainText(db, gate, options), ...(findings > 0 ? ['', line] : [])].join('\n');
 }
@@ -46,13 +47,4 @@ function failureText(stepName: string, { error, attempts }: NonNullable<GateOpti
     '- **Revise** — run it again, with what you write as its guidance.',
     '- **Reject** — end the run as failed.',
   ].join('\n');
-}
-
-/** They are named in addition; a gate opens without them too. */
-function pendingFindings(db: DatabaseLike, runId: string): number {
-  try {
-    return countRunPendingFindings(db, runId);
-  } catch {
-    return 0;
-  }
 }

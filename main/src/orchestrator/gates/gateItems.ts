@@ -1,4 +1,7 @@
-/** Reads of the inbox items at which runs stand still. An item nobody can read is as good as none. */
+/**
+ * Reads of the inbox items at which runs stand still. An older database has none; a broken one is no answer, or a run
+ * would wait for a person who has decided already.
+ */
 import type { ReviewItemStatus } from '../../../../shared/types/reviews';
 import { HUMAN_GATE_SOURCE_PREFIX, SYSTEMIC_PAUSE_SOURCE_PREFIX } from '../../../../shared/types/reviews';
 import type { DatabaseLike } from '../../../../shared/types/seams';
@@ -50,12 +53,8 @@ const gateItem = statement<
 >('SELECT title, body, status, resolution FROM review_items WHERE id = ?');
 
 export function readGateItem(db: DatabaseLike, reviewItemId: string): GateItem | null {
-  try {
-    const row = gateItem(db).get(reviewItemId);
-    return row ? { ...row, title: row.title ?? '', body: row.body ?? '' } : null;
-  } catch {
-    return null;
-  }
+  const row = readIfThere(() => gateItem(db).get(reviewItemId));
+  return row ? { ...row, title: row.title ?? '', body: row.body ?? '' } : null;
 }
 
 const unheardAnswer = statement<[runId: string, stepId: string, source: string], { id: string }>(`

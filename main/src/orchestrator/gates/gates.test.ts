@@ -1,7 +1,10 @@
 import { expect, test, vi } from 'vitest';
+import type { DatabaseLike } from '../../../../shared/types/seams';
 import { backlog, insertRow, insertRun, recordingLogger } from '../../../../test/builders';
+import { GateSideEffects } from '../gateSideEffects';
 import { ReviewItemRouter } from '../reviewItemRouter';
 import { SprintLaneStore } from '../sprintLaneStore';
+import { readGateItem } from './gateItems';
 import { surfaceHumanPrerequisites } from './humanPrerequisites';
 import { composePartialSprintGateBody } from './partialSprintGateSummary';
 import { readSolutionThoroughness, stampSolutionThoroughness } from './projectSettings';
@@ -49,4 +52,15 @@ test('a project learns how finished its solutions have to be, and tells of it on
   }
   expect(readSolutionThoroughness(db, 1)).toBe('v1');
   expect(emitProjectUpdated.mock.calls).toEqual([[1], [1]]);
+});
+
+test('a database that cannot be read is no gate without an answer', () => {
+  const { db } = backlog();
+  const broken = { ...db, prepare: () => fail() } as unknown as DatabaseLike;
+  const fail = () => {
+    throw new Error('database disk image is malformed');
+  };
+  expect(() => readGateItem(broken, 'gate')).toThrow('malformed');
+  const sideEffects = GateSideEffects.initialize({ db: broken });
+  expect(() => sideEffects.latestGateResolution('run', 'approve-design')).toThrow('malformed');
 });

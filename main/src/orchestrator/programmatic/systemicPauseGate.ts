@@ -56,8 +56,10 @@ export class ReviewQueueSystemicPauseGate implements SystemicPauseGate {
     if (signal?.aborted) return 'giveup';
     const delayMs = parseLimitResetDelayMs(request.error, this.now());
     let target: string | undefined;
+    let isSettled = false;
     let settle: (verdict: SystemicPauseVerdict | 'abort') => void = () => {};
     const settled = new Promise<SystemicPauseVerdict | 'abort'>((resolve) => (settle = resolve));
+    void settled.then(() => (isSettled = true));
     const undo = [
       listen(events, channelFor(projectId), signal, {
         onChange({ reviewItemId, action }) {
@@ -75,11 +77,19 @@ export class ReviewQueueSystemicPauseGate implements SystemicPauseGate {
       if (delayMs !== null) {
         const resumeByItself = async () => {
           const resolution = 'auto-retry: usage limit reset';
-          // Its own change settles the wait. A person who was faster has settled it already.
-          await this.deps.items.resolve({ projectId, reviewItemId, resolution }).catch(() => {});
-          settle('retry');
+          try {
+            // Its own change settles the wait.
+            await this.deps.items.resolve({ projectId, reviewItemId, resolution });
+            settle('retry');
+          } catch (error) {
+            if (isSettled) return; // a person was faster
+            const context = { runId, error: errorMessage(error) };
+            logger?.warn('[SystemicPauseGate] the pause could not be ended and is tried again', context);
+            resumeAfter(AUTO_RESUME_BUFFER_MS); // going on would leave its card, which holds the run up
+          }
         };
-        undo.push(this.atMoment(this.now() + delayMs + AUTO_RESUME_BUFFER_MS, resumeByItself));
+        const resumeAfter = (ms: number) => undo.push(this.atMoment(this.now() + ms, resumeByItself));
+        resumeAfter(delayMs + AUTO_RESUME_BUFFER_MS);
       }
       const verdict = await settled;
       for (const stop of undo.splice(0)) stop();
