@@ -21,8 +21,11 @@ export function restAfterExit(
   { sessionId, exitCode, signal }: CliExitEvent,
   isStopped = isDeliberateTermination(exitCode, signal),
 ): void {
+  const hasFailed = exitCode !== 0 && !isStopped;
   try {
-    sessionManager.updateSession(sessionId, { status: exitCode === 0 || isStopped ? 'stopped' : 'error' });
+    // It may have been told already, and then with its reason.
+    if (hasFailed && sessionManager.getDbSession(sessionId)?.status === 'failed') return;
+    sessionManager.updateSession(sessionId, { status: hasFailed ? 'error' : 'stopped' });
   } catch (error) {
     const reason = { error: errorMessage(error) };
     logger.error(`[IPC] Failed to update the status of session ${sessionId}:`, reason);

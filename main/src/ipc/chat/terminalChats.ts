@@ -76,6 +76,8 @@ export class TerminalChats {
     if (!start.isOffAcknowledged) assertAgentProviderAllowed(chat.provider, 'this terminal');
     while (this.opening.has(panel.id)) await this.opening.get(panel.id);
     if (!chat.manager.isPanelRunning(panel.id)) {
+      // Whatever went wrong before is over, though nobody has said anything yet.
+      this.services.sessionManager.updateSession(chat.session.id, { status: 'stopped' });
       this.open(chat, { ...start, isContinued: this.findsItsConversation(chat) });
     }
     return true;

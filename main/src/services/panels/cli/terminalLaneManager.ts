@@ -7,7 +7,13 @@ import { agentInstructions } from '../agentInstructions';
 import type { ClaudeSessionRegistry } from '../claude/agentSettings';
 import { type LaneArgument, type LaneSettings, laneSettings } from '../laneArguments';
 import type { TerminalManagerLike } from '../laneSeams';
-import { AbstractCliManager, type CliSpawnOptions, type PtyHandle } from './AbstractCliManager';
+import {
+  AbstractCliManager,
+  type CliAvailability,
+  type CliSpawnOptions,
+  type CliTurnEvent,
+  type PtyHandle,
+} from './AbstractCliManager';
 import { ReplKeyboard } from './replKeyboard';
 import { TerminalActivity } from './terminalActivity';
 
@@ -57,11 +63,27 @@ export abstract class TerminalLaneManager
       await super.spawnCliProcess({ ...options, runId });
     } catch (error) {
       this.terminals.delete(panelId);
-      const data = `\r\n${RED}${this.getCliToolName()} failed to start: ${errorMessage(error)}${PLAIN}\r\n`;
-      this.tell('pty-output', { ...ids, type: 'pty', data, timestamp: new Date() });
+      const failure = `${RED}${this.getCliToolName()} failed to start: ${errorMessage(error)}${PLAIN}`;
+      this.print(ids, `\r\n${failure}\r\n`);
       this.tell('exit', { panelId, sessionId, exitCode: 1, signal: null });
       throw error;
     }
+  }
+
+  private print(ids: CliTurnEvent, data: string): void {
+    this.tell('pty-output', { ...ids, type: 'pty', data, timestamp: new Date() });
+  }
+
+  /** Nothing else of this lane is looked at than its terminal, so that says what to do. */
+  override async handleCliNotAvailable(
+    availability: CliAvailability,
+    panelId: string,
+    sessionId: string,
+  ): Promise<void> {
+    await super.handleCliNotAvailable(availability, panelId, sessionId);
+    const advice = this.getCliNotAvailableMessage(availability.error ?? 'unknown error');
+    const { runId = panelId } = this.terminals.get(panelId) ?? {};
+    this.print({ panelId, sessionId, runId }, `${advice.replaceAll('\n', '\r\n')}\r\n`);
   }
 
   /** Starts and ends of a panel's terminal wait for each other, or an end could miss a terminal that opens. */
@@ -73,6 +95,7 @@ export abstract class TerminalLaneManager
     const terminal = this.terminals.get(panelId);
     if (!terminal) throw new Error(`There is no terminal for panel ${panelId}`);
     const { activity, runId } = terminal;
+    const ids = { panelId, sessionId, runId };
     const keyboard = new ReplKeyboard({
       write: (keys) => this.sendInput(panelId, keys),
       isQuestion: (title) => this.isQuestion(title),
@@ -86,7 +109,7 @@ export abstract class TerminalLaneManager
     agent.onData((data) => {
       keyboard.noticeOutput(data);
       activity.noticeOutput();
-      this.tell('pty-output', { panelId, sessionId, runId, type: 'pty', data, timestamp: new Date() });
+      this.print(ids, data);
     });
     agent.onExit(() => {
       activity.stop();

@@ -64,3 +64,12 @@ test('nothing that a repository names for Codex runs until its project is truste
   await eventually(() => existsSync(started)).toBe(true);
   expect(settings()).not.toContain('trust_level');
 });
+
+test('a terminal without Codex says what to do, and starts nothing', async () => {
+  const lane = await codexScreen(() => '');
+  lane.manager.testCliAvailability = async () => ({ available: false, error: 'no such command' });
+  await expect(lane.open('Plant tea')).rejects.toThrow('no such command');
+  expect(lane.screen()).toMatch(/InstallandsignintoCodex.*Codexfailedtostart:/s);
+  expect(lane.events.exit).toMatchObject([{ panelId: 'panel', exitCode: 1 }]);
+  expect(lane.manager.isPanelRunning('panel')).toBe(false);
+});

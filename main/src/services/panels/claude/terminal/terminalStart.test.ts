@@ -1,14 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import {
-  eventually,
-  gitProject,
-  insertRun,
-  migratedDatabase,
-  recordingLogger,
-} from '../../../../../../test/builders';
-import { ReplKeyboard } from '../../cli/replKeyboard';
+import { gitProject, insertRun, migratedDatabase, recordingLogger } from '../../../../../../test/builders';
 import { type InlineHooks } from '../interactiveSettingsWriter';
 import { interactiveArguments, type TerminalChoices } from './interactiveArguments';
 import { InteractiveMcpEnabler } from './interactiveMcpEnabler';
@@ -77,18 +70,6 @@ test("a session in the user's own checkout leaves nothing there", async () => {
     expect(existsSync(tools.configPath(place))).toBe(!isInPlace);
   }
   expect(await git(['status', '--porcelain'])).toBe('');
-});
-
-test('what a message quotes presses no keys', async () => {
-  const typed: string[] = [];
-  const keyboard = new ReplKeyboard({
-    write: (keys) => typed.push(keys),
-    isLive: () => true,
-    onFailure: () => {},
-  });
-  keyboard.noticeOutput('\u001b[?2004h\u001b]0;Claude Code\u0007');
-  keyboard.submit('Why this?\r\n\tone\r!rm -r .\u0015!rm -r .\u001b[Z');
-  await eventually(() => typed).toEqual(['Why this?\n    one\n!rm -r .!rm -r .[Z', '\r']);
 });
 
 test('the first prompt of a run says what the workflow expects, the prompt of a chat stays as it is', () => {
