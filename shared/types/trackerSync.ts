@@ -12,6 +12,9 @@ export const TRACKER_NAMES: Record<TrackerProvider, string> = {
   beads: 'beads',
 };
 
+/** Those that there is a client for; `trackerClients.ts` of the main process has a line for each. */
+export const OFFERED_TRACKERS = ['linear'] as const satisfies readonly TrackerProvider[];
+
 /** The tracker without a key is a tool on this computer, which works in the project's own folder. */
 export const PROVIDER_NEEDS_SECRET = {
   linear: true,
@@ -160,14 +163,15 @@ export interface ConnectionSettings {
   categoryMapping?: MappingOverlay<BacklogCategory>;
 }
 
-export interface ConnectPayload extends ConnectionSettings {
-  projectId: number;
-  credentials: TrackerCredentials;
-  source: TrackerSelection;
-  sourceLabel: string;
-  /** Items of the backlog that are the same as an issue. */
-  reconcile: ReconcilePair[];
-}
+/** Another source of a tracker that is connected already needs no key. */
+export type ConnectPayload = CredentialSource &
+  ConnectionSettings & {
+    projectId: number;
+    source: TrackerSelection;
+    sourceLabel: string;
+    /** Items of the backlog that are the same as an issue. */
+    reconcile: ReconcilePair[];
+  };
 
 export interface ConnectionSettingsPatch extends Partial<ConnectionSettings> {
   contentSyncMode?: GatedMode;
@@ -193,10 +197,28 @@ export interface ReconcileRow {
   suggestedExternalId: string | null;
 }
 
+export const LOG_MARKERS = { note: '·', conflict: '✎', failure: '×', keyRefused: '!' } as const;
+
 export interface SyncLogEntry {
-  /** One character. */
+  /** One character, of `LOG_MARKERS`. */
   marker: string;
   line: string;
+}
+
+/** What the user reads of an issue before choosing among many. */
+export interface TrackerIssueHead {
+  externalId: string;
+  /** What people call it, e.g. "CORE-142". */
+  identifier: string;
+  title: string;
+  assignee: { id: string; name: string; initials: string } | null;
+  stateId: string;
+}
+
+/** The tracker's words, and what they mean here until the user says otherwise. */
+export interface WizardFieldOptions extends TrackerFieldOptions {
+  defaultPriorityMapping: PriorityMapping;
+  defaultCategoryMapping: CategoryMapping;
 }
 
 export interface ConnectionSummary {
@@ -229,6 +251,8 @@ export interface ConnectionSummary {
   log: SyncLogEntry[];
   /** Why another computer runs it. */
   holdReason: string | null;
+  /** It was paused because the tracker no longer took the key, or the folder held something else. */
+  isKeyRefused: boolean;
   isSyncing: boolean;
 }
 
@@ -255,4 +279,45 @@ export interface TrackerChange {
   projectId: number;
   connectionId: string;
   kind: 'connection' | 'conflicts';
+}
+
+export interface EntityTrackerLink {
+  connectionId: string;
+  provider: TrackerProvider;
+  identifier: string;
+  /** Null when the tracker has no page for it. */
+  url: string | null;
+  /** What can be done to the issue when its item goes; null when it can only be unlinked. */
+  removalAction: 'archive' | 'cancel' | null;
+}
+
+export interface SyncPassResult {
+  entries: SyncLogEntry[];
+  /** Null when the pass came to its end. */
+  error: string | null;
+}
+
+/** What is to become of the issues of an item that goes. */
+export interface RemovalRuling {
+  cancelRemote: boolean;
+}
+
+/** `reason` is shown to the user as it stands. */
+export type ClaimDecision = { allowed: true } | { allowed: false; reason: string };
+
+export type TrackerErrorCode =
+  | 'tracker_failed'
+  | 'tracker_key_refused'
+  | 'tracker_identity_mismatch'
+  | 'tracker_connection_not_found'
+  | 'tracker_recovery_unavailable'
+  | 'tracker_credentials'
+  | 'tracker_no_keychain'
+  | 'tracker_revision_mismatch'
+  | 'tracker_configuration'
+  | 'tracker_same_issue';
+
+/** What the page's refusals are made of: each code has its sentence there. */
+export abstract class TrackerError extends Error {
+  abstract readonly code: TrackerErrorCode;
 }

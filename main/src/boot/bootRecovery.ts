@@ -17,6 +17,7 @@ const RECOVERY_PASSES = [
   'designHandoffs', // these ask how their runs came out
   'experiments',
   'landedSprints',
+  'trackers',
   'usage',
 ] as const;
 

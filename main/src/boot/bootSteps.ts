@@ -34,6 +34,7 @@ import { settleEndedRuns } from './settlementComposition';
 import { summarizeSessions } from './summaryComposition';
 import { composeSystemView } from './systemViewComposition';
 import { connectTelemetryAndSettings } from './telemetryComposition';
+import { composeTrackerSync } from './trackerComposition';
 import { composeWebViewer } from './webViewerComposition';
 import { openMainWindow } from './windowComposition';
 import { createWorkflows } from './workflowComposition';
@@ -75,6 +76,7 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
     composeCloudAccount,
     composePersistentAgents,
     wireRemoteSync,
+    composeTrackerSync,
   ),
   feature('RPC setters', connectRunRouters, composeMonitors),
   essential('request handlers', registerRequestHandlers, openChats),

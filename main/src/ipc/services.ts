@@ -26,6 +26,7 @@ const OPTIONAL_SERVICES: Record<OptionalService, undefined> = {
   runControl: undefined,
   cloudAccount: undefined,
   remoteSync: undefined,
+  trackerSync: undefined,
   endHostedRuns: undefined,
   getRunTokens: undefined,
   reapPrototypeServers: undefined,

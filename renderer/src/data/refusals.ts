@@ -67,6 +67,17 @@ const SENTENCES: Record<RefusalReason, string | null> = {
   duplicate_key: ITS_OWN_WORDS,
   version_conflict: ITS_OWN_WORDS,
 
+  tracker_failed: ITS_OWN_WORDS,
+  tracker_key_refused: 'The tracker does not take this key.',
+  tracker_identity_mismatch: 'This key belongs to another workspace. Connect that one by itself.',
+  tracker_connection_not_found: 'The connection is no longer there.',
+  tracker_recovery_unavailable: 'Only a workspace on this computer can be replaced.',
+  tracker_credentials: 'There is no key or folder to ask the tracker with. Enter it again.',
+  tracker_no_keychain: 'Your key needs a keychain, and this computer gives none. Unlock it, then try again.',
+  tracker_revision_mismatch: 'The issue was changed meanwhile. Look at it again.',
+  tracker_configuration: 'The connection has no source any more. Connect it again.',
+  tracker_same_issue: 'Two things here cannot be the same issue.',
+
   viewer_disabled: 'Browser tabs are switched off. Settings have a switch for them.',
   tab_limit_reached: 'The session has as many browser tabs as it can have. Close one first.',
   rate_limited: 'Agents have just opened several tabs. Wait a minute.',

@@ -35,6 +35,7 @@ import { shellsRouter } from './routers/shells';
 import { substratesRouter } from './routers/substrates';
 import { systemRouter } from './routers/system';
 import { tasksRouter } from './routers/tasks';
+import { trackerRouter } from './routers/tracker';
 import { variantsRouter } from './routers/variants';
 import { webViewerRouter } from './routers/webViewer';
 import { workflowsRouter } from './routers/workflows';
@@ -80,6 +81,7 @@ export const appRouter = router({
     substrates: substratesRouter,
     system: systemRouter,
     tasks: tasksRouter,
+    tracker: trackerRouter,
     variants: variantsRouter,
     webViewer: webViewerRouter,
     workflows: workflowsRouter,

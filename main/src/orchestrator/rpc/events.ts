@@ -14,6 +14,7 @@ import type {
   PersistentAgentThreadEvent,
 } from '../../../../shared/types/persistentAgents';
 import type { RemoteSyncStatus } from '../../../../shared/types/remoteSync';
+import type { TrackerChange } from '../../../../shared/types/trackerSync';
 
 /** "changed" with {runId, status}, once for every committed status write. */
 export const runStatusEvents = processWideEmitter();
@@ -67,6 +68,17 @@ export const REMOTE_SYNC_CHANGED_CHANNEL = 'remote-sync-changed';
 
 export function emitRemoteSyncChanged(status: RemoteSyncStatus): void {
   emitGuarded(remoteSyncEvents, REMOTE_SYNC_CHANGED_CHANNEL, status);
+}
+
+/** One channel per project, with what has changed about one of its connections to issue trackers. */
+export const trackerSyncEvents = processWideEmitter();
+
+export function trackerProjectChannel(projectId: number): string {
+  return `tracker-project-${projectId}`;
+}
+
+export function emitTrackerChange(change: TrackerChange): void {
+  emitGuarded(trackerSyncEvents, trackerProjectChannel(change.projectId), change);
 }
 
 /** `PERSISTENT_AGENTS_CHANNEL`, and one channel for the thread of each agent. */

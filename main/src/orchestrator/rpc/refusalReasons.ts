@@ -1,4 +1,5 @@
 import type { TaskChangeErrorCode } from '../../../../shared/types/backlog';
+import type { TrackerErrorCode } from '../../../../shared/types/trackerSync';
 import type { WebTabRefusalCode } from '../../../../shared/types/webViewer';
 import type { AgentOverrideErrorCode } from '../agents/agentDraft';
 import type { ArtifactErrorCode } from '../artifactRouter';
@@ -23,4 +24,5 @@ export type RefusalReason =
   | AgentOverrideErrorCode
   | WorkflowRefusalCode
   | ReapRefusalCode
+  | TrackerErrorCode
   | WebTabRefusalCode;

@@ -3,6 +3,7 @@ import type {
   NarrowKind,
   TrackerFieldOptions,
   TrackerGroupListing,
+  TrackerIssueHead,
   TrackerProvider,
   TrackerSelection,
   TrackerState,
@@ -98,12 +99,6 @@ export interface ClientKeyScope {
   narrowKind?: NarrowKind;
   parentExternalId: string | null;
 }
-
-/** Enough of an issue to choose it from a list. */
-export type TrackerIssueHead = Pick<
-  TrackerIssue,
-  'externalId' | 'identifier' | 'title' | 'assignee' | 'stateId'
->;
 
 /**
  * Fails only with the errors of errors.ts. Each request ends within `TRACKER_REQUEST_TIMEOUT_MS`. A listing is

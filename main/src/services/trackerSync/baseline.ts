@@ -109,6 +109,16 @@ export interface TrackerBaseline {
   revision?: string;
 }
 
+/**
+ * Of an item and an issue that the user has called the same, before any pass has compared them. Whatever either says
+ * counts as new, so nothing of it is lost.
+ */
+export const NEVER_COMPARED: TrackerBaseline = { title: '', description: null, stateId: '', updatedAt: '' };
+
+export function wasCompared({ updatedAt }: TrackerBaseline): boolean {
+  return updatedAt !== '';
+}
+
 /** What our own writes leave in the same record. */
 export interface OutboundStamps {
   /** The group in which the tracker has the issue, as far as we know. */

@@ -2,7 +2,7 @@
  * One of the user's computers runs a tracker connection, when the project is the same on several. Two at once would
  * file every issue twice. Without a gate every connection runs here.
  */
-import type { TrackerProvider } from '../../../../shared/types/trackerSync';
+import type { ClaimDecision, TrackerProvider } from '../../../../shared/types/trackerSync';
 
 /** A connection as far as another computer could have the same one. */
 export interface ClaimSubject {
@@ -14,8 +14,7 @@ export interface ClaimSubject {
   baseUrl?: string | null;
 }
 
-/** `reason` is shown to the user as it stands. */
-export type ClaimDecision = { allowed: true } | { allowed: false; reason: string };
+export type { ClaimDecision };
 
 /** Asked by the connections before they touch their tracker. */
 export interface ClaimGate {

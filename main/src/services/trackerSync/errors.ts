@@ -1,21 +1,6 @@
-import type { TrackerProvider } from '../../../../shared/types/trackerSync';
+import { TrackerError, type TrackerProvider } from '../../../../shared/types/trackerSync';
 import { errorMessage } from '../../utils/errorMessage';
 import { HttpRequestError } from '../../utils/httpRequest';
-
-export type TrackerErrorCode =
-  | 'tracker_failed'
-  | 'tracker_key_refused'
-  | 'tracker_identity_mismatch'
-  | 'tracker_connection_not_found'
-  | 'tracker_recovery_unavailable'
-  | 'tracker_credentials'
-  | 'tracker_revision_mismatch'
-  | 'tracker_configuration';
-
-/** What the page's refusals are made of: each code has its sentence there. */
-export abstract class TrackerError extends Error {
-  abstract readonly code: TrackerErrorCode;
-}
 
 /** The tracker failed or refused. A failure whose outcome is open has no status. */
 export class TrackerApiError extends TrackerError {
@@ -90,6 +75,18 @@ export class TrackerRecoveryUnavailableError extends TrackerError {
 export class TrackerCredentialsError extends TrackerError {
   override name = 'TrackerCredentialsError';
   readonly code = 'tracker_credentials';
+}
+
+/** Nothing weaker than the keychain may hold a key. */
+export class TrackerKeychainError extends TrackerError {
+  override name = 'TrackerKeychainError';
+  readonly code = 'tracker_no_keychain';
+}
+
+/** One issue cannot be two items of the backlog. */
+export class TrackerSameIssueError extends TrackerError {
+  override name = 'TrackerSameIssueError';
+  readonly code = 'tracker_same_issue';
 }
 
 /** The issue has changed since it was read, and nothing was written. */

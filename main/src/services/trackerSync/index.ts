@@ -1,6 +1,12 @@
 /**
  * Keeps a project's backlog and its outside issue trackers equal.
  *
+ *   trackerSyncService.ts   when each connection does what; start here
+ *   connectionPass.ts    one pass: what waits goes out, then what has changed comes in; syncLog.ts tells of it
+ *   connecting.ts        how connections begin, change and end; trackerAccess.ts has their keys and folders
+ *   trackerClients.ts    a line for each tracker that there is a client for
+ *   removalRulings.ts    what the user says about the issue of an item that goes
+ *
  *   inboundSync.ts       what has changed there comes in; issueImport.ts for new issues, linkedIssue.ts for known ones
  *   issueMerge.ts        decides what becomes of a field that either side has changed
  *   deletionSweep.ts     issues that are gone, or that no listing of changes has told of
@@ -19,4 +25,5 @@
  *
  * Backlog changes go through the backlog writer, with the tracker's name as actor.
  */
-export {};
+export { createAdapterFactory } from './trackerClients';
+export { TrackerSyncService } from './trackerSyncService';

@@ -17,7 +17,7 @@ import { parsedJson } from '../../../../shared/utils/parsedJson';
 import { statement } from '../../database/statement';
 import { type EntityRow, findEntityById } from '../../orchestrator/backlog/entityTable';
 import { errorMessage } from '../../utils/errorMessage';
-import { parseBaseline, parseStamps } from './baseline';
+import { parseBaseline, parseStamps, wasCompared } from './baseline';
 import { guardedUpdatesUnavailable, PROVIDER_CAPABILITIES, removalWriteBackAction } from './capabilities';
 import { mintClientKey } from './clientKeys';
 import { agreesWithRemote, CONTENT_FIELDS, fieldMappingsOf, type LocalContent } from './fieldComparison';
@@ -289,7 +289,7 @@ function file(
 function differs({ connection, link }: LinkedPair, item: LocalContent): boolean {
   if (connection.content_sync_mode === 'off' || link.entity_type === 'epic') return false;
   const baseline = parseBaseline(link.baseline_json);
-  if (!baseline) return false;
+  if (!baseline || !wasCompared(baseline)) return false;
   const { contentWrite } = PROVIDER_CAPABILITIES[connection.provider];
   const mappings = fieldMappingsOf(connection, null);
   return CONTENT_FIELDS.some(

@@ -215,3 +215,31 @@ const createOfEntity = statement<[connectionId: string, entityId: string], Outbo
 export function findCreateRow(db: DatabaseLike, connectionId: string, entityId: string): OutboxRow | null {
   return createOfEntity(db).get(connectionId, entityId) ?? null;
 }
+
+const cancel = statement<[{ connectionId: string; kinds: string; reason: string }]>(`
+  UPDATE tracker_outbox
+  SET state = 'done', last_error = @reason, next_attempt_at = NULL, updated_at = datetime('now')
+  WHERE connection_id = @connectionId AND state IN ('pending', 'ambiguous')
+    AND kind IN (SELECT value FROM json_each(@kinds))`);
+
+/** For writes that nobody wants to be sent any more. */
+export function cancelWaitingWrites(
+  db: DatabaseLike,
+  connectionId: string,
+  kinds: readonly OutboxKind[],
+  reason: string,
+): void {
+  cancel(db).run({ connectionId, kinds: JSON.stringify(kinds), reason });
+}
+
+const pendingOfKinds = statement<[connectionId: string, kinds: string]>(`
+  SELECT 1 FROM tracker_outbox
+  WHERE connection_id = ? AND state = 'pending' AND kind IN (SELECT value FROM json_each(?)) LIMIT 1`);
+
+export function hasPendingWrite(
+  db: DatabaseLike,
+  connectionId: string,
+  kinds: readonly OutboxKind[],
+): boolean {
+  return pendingOfKinds(db).get(connectionId, JSON.stringify(kinds)) !== undefined;
+}

@@ -1,0 +1,38 @@
+/** Which client speaks to which tracker. */
+import { OFFERED_TRACKERS, TRACKER_NAMES, type TrackerProvider } from '../../../../shared/types/trackerSync';
+import type { TrackerAdapter } from './adapterTypes';
+import { TrackerCredentialsError } from './errors';
+import { LinearAdapter } from './linearAdapter';
+import type { ConnectionRow } from './store';
+
+/** What a client reads of a connection, or of one that the user is about to make. */
+export type TrackerPlace = Pick<
+  ConnectionRow,
+  'id' | 'provider' | 'workspace_id' | 'workspace_name' | 'base_url' | 'source_json'
+>;
+
+/** `secret` is empty for a tracker without keys. */
+export type AdapterFactory = (place: TrackerPlace, secret: string) => TrackerAdapter;
+
+/** `origin` is where a stand-in for the service listens. */
+type MakeClient = (place: TrackerPlace, secret: string, origin?: string) => TrackerAdapter;
+
+const CLIENTS: Record<(typeof OFFERED_TRACKERS)[number], MakeClient> = {
+  linear: (_place, apiKey, origin) => new LinearAdapter({ apiKey, origin }),
+};
+
+export const defaultAdapterFactory = createAdapterFactory();
+
+/** With an address, the clients of all trackers talk to what listens there. */
+export function createAdapterFactory(standInAddress?: string): AdapterFactory {
+  return (place, secret) => {
+    const { provider } = place;
+    if (!isOffered(provider))
+      throw new TrackerCredentialsError(`${TRACKER_NAMES[provider]} cannot be connected yet.`);
+    return CLIENTS[provider](place, secret, standInAddress && `${standInAddress}/${provider}`);
+  };
+}
+
+function isOffered(provider: TrackerProvider): provider is keyof typeof CLIENTS {
+  return OFFERED_TRACKERS.some((offered) => offered === provider);
+}

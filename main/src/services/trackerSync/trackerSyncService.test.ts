@@ -1,0 +1,300 @@
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import type { ConnectPayload, TrackerChange } from '../../../../shared/types/trackerSync';
+import { type Backlog, backlog, eventually, recordingLogger } from '../../../../test/builders';
+import { type Container, type ScriptedTrackers, scriptedTrackers } from '../../../../test/stand-ins/trackers';
+import type { SecretStore } from '../../shell';
+import type { ClaimDecision } from './claimGate';
+import { getConnection, listUnresolvedOutbox, readSecret } from './store';
+import { createAdapterFactory } from './trackerClients';
+import { TrackerSyncService } from './trackerSyncService';
+
+let project: Backlog;
+let trackers: ScriptedTrackers;
+let team: Container;
+let service: TrackerSyncService;
+let changes: TrackerChange[];
+let keychain: 'found' | 'refused';
+
+const secrets: SecretStore = {
+  loadKey: async () => keychain,
+  isAvailable: () => true,
+  encrypt: (text) => Buffer.from([...text].reverse().join('')),
+  decrypt: (encrypted) => [...encrypted.toString()].reverse().join(''),
+};
+
+beforeEach(async () => {
+  keychain = 'found';
+  changes = [];
+  project = backlog();
+  trackers = await scriptedTrackers();
+  team = trackers.model.addContainer('Ferry');
+  service = new TrackerSyncService({
+    ...{ db: project.db, router: project.router, secrets, logger: recordingLogger() },
+    announce: (change) => changes.push(change),
+    adapterFactory: createAdapterFactory(trackers.origin),
+  });
+  service.start();
+  onTestFinished(async () => {
+    service.stop();
+    await service.idle();
+  });
+});
+
+const payload = (given: Partial<ConnectPayload> = {}) =>
+  ({
+    projectId: project.projectId,
+    credentials: { provider: 'linear', apiKey: trackers.apiKey },
+    source: { containerId: team.id, narrowId: 'all', narrowKind: 'all' },
+    sourceLabel: 'Ferry · whole team',
+    ...{ selectionMode: 'all', selectionJson: null, stateMapping: {}, reconcile: [] },
+    ...{ statusSyncMode: 'auto', pullMode: 'auto', pushMode: 'auto', conflictMode: 'auto' },
+    mirrorSubissues: true,
+    ...given,
+  }) as ConnectPayload;
+
+async function connect(given: Partial<ConnectPayload> = {}): Promise<string> {
+  const { connectionId } = await service.connect(payload(given));
+  await settled(connectionId);
+  return connectionId;
+}
+
+/** The first pass begins in a moment. */
+async function settled(connectionId: string): Promise<void> {
+  await eventually(() => getConnection(project.db, connectionId)?.last_sync_at).not.toBeNull();
+  await service.idle();
+}
+
+const file = (title: string, given = {}) => trackers.model.addIssue(team.id, { title, ...given }).id;
+const ideas = () =>
+  project.db.prepare('SELECT id, title, body, archived_at FROM ideas ORDER BY rowid').all() as {
+    id: string;
+    title: string;
+    body: string | null;
+    archived_at: string | null;
+  }[];
+const summary = () => service.connections(project.projectId)[0]!;
+const move = (id: string, position: number) =>
+  project.router.applyChange(1, { actor: 'user', taskId: id, stageId: project.stage(position) });
+const stateOf = (issue: string) =>
+  team.states.find(({ id }) => id === trackers.model.issue(issue).stateId)?.name;
+
+describe('connecting', () => {
+  test('stores the key encrypted and brings the issues in', async () => {
+    file('Choose a cabin');
+    const id = await connect();
+    expect(ideas()).toMatchObject([{ title: 'Choose a cabin' }]);
+    expect(readSecret(project.db, id)?.toString()).toBe('yek-rekcart');
+    expect(summary()).toMatchObject({
+      ...{ id, status: 'active', workspaceName: 'Ferry', sourceLabel: 'Ferry · whole team' },
+      ...{ pushTarget: true, isSyncing: false, isKeyRefused: false },
+      log: [
+        { line: 'content changes off' },
+        { line: 'archive off' },
+        { line: '1 issue imported' },
+        { line: 'sync complete · 1 change' },
+      ],
+    });
+    expect(changes).toContainEqual({ projectId: 1, connectionId: id, kind: 'connection' });
+  });
+
+  test.each([
+    ['a wrong key', () => (trackers.apiKey = 'another'), 'tracker_key_refused'],
+    ['a locked keychain', () => (keychain = 'refused'), 'tracker_no_keychain'],
+  ])('with %s is refused, and nothing is stored', async (_, spoil, code) => {
+    const wanted = payload();
+    spoil();
+    await expect(service.connect(wanted)).rejects.toMatchObject({ code });
+    expect(service.connections(1)).toEqual([]);
+  });
+
+  test('again goes on where the retired connection stopped', async () => {
+    file('Choose a cabin');
+    const id = await connect();
+    service.disconnect(id);
+    expect(service.connections(1)).toEqual([]);
+    expect(readSecret(project.db, id)).toBeNull();
+    // Stored times have whole seconds.
+    project.db.exec("UPDATE entity_external_links SET updated_at = datetime('now', '-1 minute')");
+    await move(ideas()[0]!.id, 9);
+    expect(await connect()).toBe(id);
+    expect(ideas()).toHaveLength(1);
+    await service.syncNow(id);
+    expect(stateOf([...trackers.model.issues.keys()][0]!)).toBe('Done');
+  });
+
+  test('links what the user calls the same, and keeps what either side knows', async () => {
+    const detailed = file('Ship the sync', { description: 'As agreed in May.' });
+    const bare = file('Print a timetable');
+    trackers.model.moveTo(bare, 'Done');
+    const local = await project.add('idea', { title: 'Ship the sync' });
+    const written = await project.add('idea', { title: 'Print a timetable', body: 'On A4.' });
+    const rows = await service.reconcilePreview(
+      1,
+      [...trackers.model.issues.values()].map(({ id, title }) => ({ externalId: id, title })),
+    );
+    expect(rows.map(({ suggestedExternalId }) => suggestedExternalId)).toEqual([detailed, bare]);
+
+    const pairs = rows.map(({ entityType, entityId }, index) => ({
+      entityType,
+      entityId,
+      externalId: [detailed, bare][index]!,
+    }));
+    await expect(
+      service.connect(payload({ reconcile: [pairs[0]!, { ...pairs[1]!, externalId: detailed }] })),
+    ).rejects.toMatchObject({ code: 'tracker_same_issue' });
+    const { connectionId } = await service.connect(payload({ reconcile: pairs }));
+    service.updateSettings(connectionId, { contentSyncMode: 'auto' });
+    await settled(connectionId);
+    await service.syncNow(connectionId);
+    expect(ideas()).toHaveLength(2);
+    expect(project.item(local).body).toBe('As agreed in May.');
+    expect(project.item(written).stage_position).toBe(9);
+    expect(trackers.model.issue(bare).description).toBe('On A4.');
+  });
+});
+
+describe('the schedule', () => {
+  test('does one pass at a time and gives everybody its result', async () => {
+    const id = await connect();
+    trackers.requests.length = 0;
+    const results = await Promise.all([
+      service.syncConnection(id),
+      service.syncNow(id),
+      service.syncConnection(id),
+    ]);
+    expect(new Set(results).size).toBe(1);
+    const listings = trackers.requests.filter(({ body }) =>
+      JSON.stringify(body).includes('updatedAt: {'),
+    ).length;
+    expect(listings).toBeLessThanOrEqual(1);
+  });
+
+  test('sends a burst of changes once, ten seconds after the last', async () => {
+    const issue = file('Choose a cabin');
+    await connect();
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const { id } = ideas()[0]!;
+    await move(id, 10);
+    vi.advanceTimersByTime(9_000);
+    await move(id, 9);
+    vi.advanceTimersByTime(9_000);
+    expect(stateOf(issue)).toBe('Backlog');
+    vi.advanceTimersByTime(1_000);
+    vi.useRealTimers();
+    await eventually(() => stateOf(issue)).toBe('Done');
+  });
+
+  test('keeps the work of a manual direction for "Sync now"', async () => {
+    const manual = { statusSyncMode: 'manual', pullMode: 'manual', pushMode: 'manual' } as const;
+    const issue = file('Choose a cabin');
+    const id = await connect(manual);
+    expect(ideas()).toEqual([]);
+    expect(summary().log.map(({ line }) => line)).toEqual([
+      'import held · manual — use Sync now',
+      'push held · manual — use Sync now',
+      'status held (manual) · use Sync now',
+      'content changes off',
+      'archive off',
+      'sync complete · 0 changes',
+    ]);
+    await project.add('idea', { title: 'From here' });
+    await service.syncNow(id);
+    expect(ideas().map(({ title }) => title)).toEqual(['From here', 'Choose a cabin']);
+    expect(trackers.model.issues.size).toBe(2);
+    await move(ideas()[1]!.id, 9);
+    await service.syncConnection(id);
+    expect(stateOf(issue)).toBe('Backlog');
+    await service.syncNow(id);
+    expect(stateOf(issue)).toBe('Done');
+  });
+
+  test('settles what waits for a direction that is switched off', async () => {
+    file('Choose a cabin');
+    const id = await connect({ statusSyncMode: 'manual' });
+    await move(ideas()[0]!.id, 9);
+    expect(listUnresolvedOutbox(project.db, id)).toHaveLength(1);
+    service.updateSettings(id, { statusSyncMode: 'off' });
+    expect(listUnresolvedOutbox(project.db, id)).toEqual([]);
+  });
+
+  test('reads all issues anew when the selection changes', async () => {
+    file('Ours', { assigneeId: 'user-ada' });
+    file('Theirs', { assigneeId: 'user-bob' });
+    const id = await connect({ selectionMode: 'assignee', selectionJson: '{"assigneeIds":["user-ada"]}' });
+    expect(ideas()).toHaveLength(1);
+    service.updateSettings(id, { selectionMode: 'all', selectionJson: null });
+    await eventually(() => ideas()).toHaveLength(2);
+  });
+});
+
+describe('a connection that cannot run', () => {
+  test('waits for a new key of the same workspace, and then sends what waited', async () => {
+    const issue = file('Choose a cabin');
+    const id = await connect();
+    trackers.apiKey = 'renewed';
+    await move(ideas()[0]!.id, 9);
+    await service.syncNow(id);
+    expect(summary()).toMatchObject({ status: 'paused', isKeyRefused: true });
+
+    const renewed = { provider: 'linear', apiKey: 'renewed' } as const;
+    const { workspace } = trackers.model;
+    Object.assign(workspace, { id: 'another' });
+    await expect(service.rotateCredentials(id, renewed)).rejects.toMatchObject({
+      code: 'tracker_identity_mismatch',
+    });
+    expect(readSecret(project.db, id)?.toString()).toBe('yek-rekcart');
+    Object.assign(workspace, { id: 'workspace-1' });
+    await service.rotateCredentials(id, renewed);
+    await eventually(() => stateOf(issue)).toBe('Done');
+    expect(summary()).toMatchObject({ status: 'active', isKeyRefused: false });
+  });
+
+  test('asks nobody while another computer runs its tracker', async () => {
+    const id = await connect();
+    let decision: ClaimDecision = { allowed: false, reason: 'Paused: Linear runs on the laptop' };
+    const holdReason = () => (decision.allowed ? null : decision.reason);
+    const release = vi.fn();
+    service.setClaimGate({ acquire: async () => decision, release, holdReason });
+    trackers.requests.length = 0;
+    await service.syncNow(id);
+    expect(trackers.requests).toEqual([]);
+    expect(summary()).toMatchObject({ status: 'paused', holdReason: 'Paused: Linear runs on the laptop' });
+    expect(await service.resume(id)).toEqual(decision);
+    decision = { allowed: true };
+    expect(await service.resume(id)).toEqual(decision);
+    expect(summary().status).toBe('active');
+    service.disconnect(id);
+    expect(release).toHaveBeenCalledOnce();
+    expect(await service.resume(id)).toEqual({ allowed: false, reason: 'Not paused' });
+  });
+});
+
+describe('an item that goes', () => {
+  test('takes the issues of its tasks along when the user says so', async () => {
+    const id = await connect();
+    const idea = await project.add('idea', { title: 'From here' });
+    const epic = await project.add('epic', { originatingIdeaId: idea });
+    const task = await project.add('task', { title: 'A part', parentEpicId: epic });
+    await service.syncNow(id);
+    await service.syncNow(id);
+    expect(service.linksForEntity('task', task)).toMatchObject([
+      { identifier: 'FER-2', removalAction: 'cancel' },
+    ]);
+    expect(service.hasLinkedDescendants('idea', idea)).toBe(true);
+
+    service.stageUnlinkRuling('idea', idea, { cancelRemote: true });
+    await project.router.applyDelete(1, { actor: 'user', taskId: idea });
+    await service.syncNow(id);
+    expect([...trackers.model.issues.keys()].map(stateOf)).toEqual(['Canceled', 'Canceled']);
+  });
+
+  test('leaves its issue alone otherwise', async () => {
+    const issue = file('Choose a cabin');
+    const id = await connect();
+    await project.router.applyDelete(1, { actor: 'user', taskId: ideas()[0]!.id });
+    await service.syncNow(id);
+    expect(stateOf(issue)).toBe('Backlog');
+    expect(ideas()).toEqual([]);
+  });
+});
