@@ -9,10 +9,6 @@ import {
 import type { ActionOutcome, MonitorActions } from '../orchestrator/programmatic/monitor/chatActions';
 import type { MonitorContext } from '../orchestrator/programmatic/monitor/chatPrompts';
 import { createHistoryReader } from '../orchestrator/programmatic/monitor/historyReader';
-import {
-  makeSdkStructuredQuery,
-  makeSdkTextQuery,
-} from '../orchestrator/programmatic/monitor/monitorQueries';
 import { MonitorRegistry } from '../orchestrator/programmatic/monitor/monitorRegistry';
 import { createMonitorLookup } from '../orchestrator/programmatic/monitor/monitorRehydration';
 import {
@@ -37,8 +33,8 @@ import {
   type TaskMutationResult,
 } from '../orchestrator/taskMutationHandler';
 import { selectRun } from '../orchestrator/workflowStore';
-import { askClaudeOnce, findClaudeExecutable } from '../services/panels/claude';
 import { errorMessage } from '../utils/errorMessage';
+import { createSupervisorQueries } from './supervisorQueries';
 
 /** Lets people talk to the supervisor of a run, also after a restart. */
 export function composeMonitors(services: AppServices): void {
@@ -50,13 +46,11 @@ export function composeMonitors(services: AppServices): void {
 
 /** Finds or makes the supervisor of a run. What it acts with is looked up only then: the services may be younger. */
 export function createMonitorFactory(services: AppServices): (ctx: MonitorContext) => MonitorSession {
-  const { databaseService, configManager, logger } = services;
+  const { databaseService, logger } = services;
   const db = makeDatabaseLike(databaseService);
-  const executable = () => findClaudeExecutable(configManager.getConfig().claudeExecutablePath);
   const shared = {
     history: createHistoryReader(db, SprintLaneStore.getInstance(), logger),
-    structuredQuery: makeSdkStructuredQuery(executable, askClaudeOnce),
-    textQuery: makeSdkTextQuery(executable, askClaudeOnce),
+    ...createSupervisorQueries(services),
     logger,
   };
   return (ctx) =>

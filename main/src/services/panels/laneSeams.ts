@@ -9,6 +9,7 @@ import type { ToolDetection } from '../../../../shared/types/onboardingDetection
 import type { ApprovalRouter } from '../../orchestrator/approvalRouter';
 import type { TerminalNotice } from '../../orchestrator/mcpServer';
 import type { QuestionRouter } from '../../orchestrator/questionRouter';
+import type { CodexAnswer, CodexQuestion } from './codex/codexQuestion';
 
 /** Where agents reach the system's own tools. */
 export interface ToolServerAddress {
@@ -45,6 +46,11 @@ export interface CodexSdkManagerLike {
   detectChatGptAccount(): Promise<ToolDetection>;
   readRateLimits(): Promise<unknown>;
   abortInFlightTurn(identity: string): Promise<void>;
+}
+
+/** Codex also answers single questions. */
+export interface AnsweringAgent extends Pick<CodexSdkManagerLike, 'detectChatGptAccount'> {
+  askAgent(question: CodexQuestion): Promise<CodexAnswer>;
 }
 
 export interface OmpSdkManagerLike {
@@ -105,6 +111,8 @@ export const isCodexSdkManagerLike = offering<CodexSdkManagerLike>({
   readRateLimits: true,
   abortInFlightTurn: true,
 });
+
+export const isAnsweringAgent = offering<AnsweringAgent>({ askAgent: true, detectChatGptAccount: true });
 
 export const isOmpSdkManagerLike = offering<OmpSdkManagerLike>({
   setHalvoranMcpRuntimeConfig: true,

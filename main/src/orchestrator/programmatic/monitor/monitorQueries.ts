@@ -20,8 +20,8 @@ export type MonitorStructuredQuery = (question: MonitorStructuredQuestion) => Pr
 
 export type AskOnce = (question: OneShotQuestion) => Promise<OneShotAnswer>;
 
-const CONSULT_TIMEOUT_MS = 3 * 60_000;
-const ANSWER_TIMEOUT_MS = 2 * 60_000;
+export const CONSULT_TIMEOUT_MS = 3 * 60_000;
+export const ANSWER_TIMEOUT_MS = 2 * 60_000;
 
 /** Room for a few looks at the files before the answer. */
 const MAX_TURNS = 15;

@@ -9,6 +9,7 @@ import { observeCodexNotification } from '../../providerUsage';
 import type { ChildIdentity, WarmChild } from '../cli/warmChildren';
 import { requireCodexChatGptAccount } from './appServer/account';
 import { CodexAppServerClient, type CodexAppServerClientOptions } from './appServer/client';
+import { foreignServersOff } from './appServer/foreignServers';
 import type { ServerNotification } from './appServer/frames';
 import { handleIsolationRequest } from './appServer/isolationPolicy';
 import type { CodexRawNotificationSink } from './appServer/rawNotificationSink';
@@ -232,10 +233,8 @@ export class CodexAppServerEntry implements WarmChild {
   }
 
   private async withoutForeignServers(given: Record<string, unknown>): Promise<Record<string, unknown>> {
-    const answer = userConfig.parse(await this.client.sendRequest('config/read', {}));
-    const names = Object.keys(answer.config.mcp_servers ?? {});
+    const switchedOff = await foreignServersOff(this.client);
     const config = isRecord(given['config']) ? given['config'] : {};
-    const switchedOff = Object.fromEntries(names.map((name) => [name, { enabled: false }]));
     const servers = isRecord(config['mcp_servers']) ? config['mcp_servers'] : {};
     return { ...given, config: { ...config, mcp_servers: { ...switchedOff, ...servers } } };
   }
@@ -246,6 +245,3 @@ export class CodexAppServerEntry implements WarmChild {
 }
 
 const threadStatus = z.object({ threadId: z.string(), status: z.object({ type: z.string() }) });
-const userConfig = z.object({
-  config: z.object({ mcp_servers: z.record(z.string(), z.unknown()).nullish() }),
-});

@@ -10,13 +10,14 @@ import { type Environment, stampSpawnMarker } from '../../../utils/spawnMarker';
 import type { CliAvailability } from '../cli/AbstractCliManager';
 import { probeCliVersion } from '../cli/cliVersionProbe';
 import { CodexChatGptAuthRequiredError, requireCodexChatGptAccount } from './appServer/account';
-import { CodexAppServerClient } from './appServer/client';
+import { CodexAppServerClient, type InitializeParams } from './appServer/client';
 import {
   CODEX_EXECUTABLE_VERSION,
   type CodexExecutable,
   CodexVersionError,
   prependCodexPathToEnvironment,
 } from './codexExecutablePath';
+import { type CodexAnswer, type CodexQuestion, CodexQuestionTurn } from './codexQuestion';
 
 const MODEL_CATALOG_CACHE_TTL_MS = 5 * 60_000;
 
@@ -104,12 +105,30 @@ export class CodexProbes {
     await Promise.all([...this.clients].map((client) => this.end(client)));
   }
 
-  private async ask(method: string, params?: object): Promise<unknown> {
-    const { executablePath, pathDir } = this.deps.resolveExecutable();
-    const environment = stampSpawnMarker(await this.deps.environment());
+  /** Has the agent itself answer, which may read the files in a folder and change nothing. */
+  async askAgent(question: CodexQuestion): Promise<CodexAnswer> {
+    const turn = new CodexQuestionTurn(question);
+    return this.withClient(question.cwd, turn.listeners, (client) => turn.run(client, this.self));
+  }
+
+  private ask(method: string, params?: object): Promise<unknown> {
     const cwd = locateHalvoranDirectory(); // where no repository has a say
     mkdirSync(cwd, { recursive: true });
+    return this.withClient(cwd, {}, async (client) => {
+      await client.initialize(this.self);
+      return client.sendRequest(method, params);
+    });
+  }
+
+  private async withClient<Answer>(
+    cwd: string,
+    listeners: CodexQuestionTurn['listeners'],
+    work: (client: CodexAppServerClient) => Promise<Answer>,
+  ): Promise<Answer> {
+    const { executablePath, pathDir } = this.deps.resolveExecutable();
+    const environment = stampSpawnMarker(await this.deps.environment());
     const client = new CodexAppServerClient({
+      ...listeners,
       command: executablePath,
       cwd,
       env: prependCodexPathToEnvironment(environment, pathDir),
@@ -117,14 +136,17 @@ export class CodexProbes {
     this.clients.add(client);
     try {
       client.start();
-      await client.initialize({
-        clientInfo: { name: 'halvoran', title: 'Halvoran', version: this.deps.clientVersion },
-        capabilities: { experimentalApi: true, requestAttestation: false },
-      });
-      return await client.sendRequest(method, params);
+      return await work(client);
     } finally {
       await this.end(client);
     }
+  }
+
+  private get self(): InitializeParams {
+    return {
+      clientInfo: { name: 'halvoran', title: 'Halvoran', version: this.deps.clientVersion },
+      capabilities: { experimentalApi: true, requestAttestation: false },
+    };
   }
 
   private async end(client: CodexAppServerClient): Promise<void> {

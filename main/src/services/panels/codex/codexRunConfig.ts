@@ -105,7 +105,7 @@ const SANDBOX_POLICIES: Record<Sandbox, object> = {
 };
 
 /** In a read-only sandbox commands run without a question, so an isolated agent has no tools that run any. */
-const ISOLATED_FEATURES = {
+export const ISOLATED_FEATURES = {
   shell_tool: false,
   unified_exec: false,
   view_image: false,

@@ -298,3 +298,27 @@ test('Codex tells who is signed in and which models it has', async () => {
   expect(await manager.testCliAvailability()).toMatchObject({ available: true });
   expect(manager.listOwnedProcesses()).toEqual([]);
 });
+
+test('Codex answers a question by a schema after a look at the files, and nobody keeps the conversation', async () => {
+  const codex = await codexLane((request) =>
+    answersToolCall(request)
+      ? '{"decision":"fail","guidance":null}'
+      : command('cat tea.txt; echo x > tea.txt'),
+  );
+  const { worktree_path: cwd } = codex.session;
+  writeFileSync(join(cwd, 'tea.txt'), 'green');
+  const schema = {
+    type: 'object',
+    required: ['decision'],
+    properties: { decision: { type: 'string' }, guidance: { type: 'string' } },
+  };
+  const question = { prompt: 'Well?', cwd, schema, timeoutMs: 60_000, model: 'opus' };
+  expect((await codex.manager.askAgent(question)).structured).toEqual({ decision: 'fail' });
+  expect(lastRequest(codex.model)).toContain('green');
+  expect(readFileSync(join(cwd, 'tea.txt'), 'utf8')).toBe('green');
+  const { text, model } = codex.model.requests[0]!.body;
+  expect(text).toMatchObject({ format: { schema: { required: ['decision', 'guidance'] } } });
+  expect(model).not.toBe('opus');
+  expect(existsSync(join(codex.home, '.codex/sessions'))).toBe(false);
+  expect(codex.manager.listOwnedProcesses()).toEqual([]);
+});

@@ -28,6 +28,7 @@ import {
   resolveCodexExecutablePath,
 } from './codexExecutablePath';
 import { CodexProbes } from './codexProbes';
+import type { CodexAnswer, CodexQuestion } from './codexQuestion';
 import {
   buildCodexAppServerEnvironment,
   buildCodexAppServerThreadConfiguration,
@@ -166,6 +167,11 @@ export class CodexSdkManager
 
   detectChatGptAccount(): Promise<ToolDetection> {
     return this.probes.detectAccount();
+  }
+
+  /** One question outside of every conversation. */
+  askAgent(question: CodexQuestion): Promise<CodexAnswer> {
+    return this.probes.askAgent(question);
   }
 
   readRateLimits(): Promise<unknown> {

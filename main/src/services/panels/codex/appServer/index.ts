@@ -12,6 +12,7 @@
  *   questionBridge.ts  and what it asks
  *   isolationPolicy.ts answers for an agent behind which nobody stands who could be asked
  *   account.ts         whether somebody is signed in
+ *   foreignServers.ts  keeps the user's own tools away from an agent
  *   rateLimits.ts      how much of the subscription is used
  *   usageNotifications.ts
  *                      who uses tokens, and who is at work
