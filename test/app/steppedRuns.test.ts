@@ -60,6 +60,8 @@ test('the program leads a plan from step to step, waits at its gates and does ag
     true,
     ...design.map(() => false),
   ]);
+  const asked = { runId, stepId: 'context', words: 'use TABS' }; // shown where it was heeded
+  expect(await rpc.runs.findInTranscript.query(asked)).toHaveLength(1);
   expect(await openGate()).toBeUndefined();
   const { stepStates } = await rpc.runs.getPhaseState.query({ runId });
   expect(stepStates.filter(({ status }) => status === 'failed')).toEqual([]);

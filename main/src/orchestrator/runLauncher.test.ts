@@ -47,7 +47,7 @@ async function launching(more: Partial<RunLauncherDeps> = {}) {
       ...([undefined, undefined, taskIds, services.project.id, undefined, undefined, undefined] as const),
       ...([undefined, undefined, options] as const),
     );
-  return { ...services, db, logger, order, session, launch, launcher };
+  return { ...services, db, logger, order, session, launch, launcher, workflowRegistry };
 }
 
 test('a run works in the worktree of its session, and is driven once the page knows of it', async () => {
@@ -65,6 +65,18 @@ test('a run works in the worktree of its session, and is driven once the page kn
   await new Promise(setImmediate);
   expect(order).toEqual(['run_started', 'execute starting']);
   expect(logger.lines.slice(1)).toEqual(['error: [RunLauncher] execute() rejected after the launch']);
+});
+
+test("a workflow of the person's own begins with what they say to it", async () => {
+  const { db, launch, workflowRegistry, project } = await launching();
+  const definition = { ...WORKFLOW_DEFINITIONS.launch, id: 'custom' };
+  workflowRegistry.createCustom({
+    projectId: project.id,
+    name: 'Paint',
+    specJson: JSON.stringify(definition),
+  });
+  const { runId } = await launch('Paint', { seedPrompt: 'The door, in green' });
+  expect(selectRun(db, runId)).toMatchObject({ seed_prompt: 'The door, in green' });
 });
 
 test('of two launches in one session at the same moment, one is refused', async () => {

@@ -5,6 +5,7 @@ import type { PermissionMode } from '../../../shared/types/permissionMode';
 import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
 import type { Workflow } from '../../../shared/types/workflowRows';
 import {
+  isHalvoranWorkflowName,
   QUICK_WORKFLOW_NAME,
   resolveWorkflowDefinition,
   seedKindAccepts,
@@ -330,7 +331,9 @@ function checkSeeds(workflow: Workflow, seeds: Seeds): string | undefined {
     seeds.ideaId ??= seeds.ideaIds[0];
     seeds.ideaIds = [];
   }
-  if (seeds.prompt !== undefined && definition?.id !== 'launch') {
+  // Nobody but the person knows what a workflow of their own needs to hear.
+  const takesWords = definition?.id === 'launch' || !isHalvoranWorkflowName(definition?.id);
+  if (seeds.prompt !== undefined && !takesWords) {
     throw invalid("seedPrompt is only valid for the 'launch' workflow");
   }
   return definition?.id;

@@ -126,7 +126,7 @@ function Rows({
   const lastItem = items.at(-1);
   return (
     <>
-      {sessionId && <Finder panelId={talkId} rows={rows} list={virtualizer} onFound={end.letGo} />}
+      <Finder panelId={talkId} rows={rows} list={virtualizer} onFound={end.letGo} />
       <div
         className="chat"
         role="log"

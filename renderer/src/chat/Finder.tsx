@@ -4,7 +4,6 @@ import { type KeyboardEvent, useEffect, useState } from 'react';
 import { useActions } from '../actions/keyboard';
 import { Button } from '../components/basics/Button';
 import { Field } from '../components/basics/Field';
-import { mainProcess } from '../data/mainProcess';
 import { useValue, Value } from '../data/store';
 import type { Row, RowList } from './rows';
 import { transcriptOf } from './useTranscript';
@@ -52,7 +51,7 @@ function OpenFinder({ panelId, rows, list, onFound, soughtWords: sought, onClose
   const wanted = words.trim();
   const { data: places } = useQuery({
     queryKey: ['found', panelId, wanted],
-    queryFn: () => mainProcess.sessions.findInTranscript.query({ panelId, words: wanted }),
+    queryFn: () => transcriptOf(panelId).find(wanted),
     enabled: wanted !== '',
     gcTime: 0, // the agent goes on talking
   });

@@ -30,6 +30,7 @@ function followed() {
         asked.push(before);
         return new Promise((resolve) => answers.push(resolve));
       },
+      find: async () => [],
       follow: (handlers) => {
         heard = handlers;
         return () => {};

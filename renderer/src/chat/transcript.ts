@@ -9,6 +9,8 @@ import { type Retry, retryOf } from './retry';
 export interface TranscriptSource {
   /** The newest page or, with `before`, the one that ends there. */
   read: (before?: number) => Promise<TranscriptPage>;
+  /** Where these words were said, oldest first. */
+  find: (words: string) => Promise<number[]>;
   /** Tells of everything that comes from now on. Answers the way to stop. */
   follow: (handlers: {
     onOutput: (output: SessionOutputRecord) => void;
@@ -86,6 +88,8 @@ export class Transcript {
     };
     return this.shown;
   };
+
+  find = (words: string): Promise<number[]> => this.source.find(words);
 
   /** All calls of the agent itself, oldest first. */
   calls(): ToolCall[] {

@@ -80,6 +80,7 @@ function useListening(panelId: string, what: 'items' | 'writing') {
 
 const sourceOf = (panelId: string): TranscriptSource => ({
   read: (before) => mainProcess.sessions.getTranscript.query({ panelId, before }),
+  find: (words) => mainProcess.sessions.findInTranscript.query({ panelId, words }),
   follow: ({ onOutput, onPrompt }) => {
     const { sessions, panels } = pushes;
     return stopAll([

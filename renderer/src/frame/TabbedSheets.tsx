@@ -15,6 +15,8 @@ export interface SheetTab extends Tab {
   sheet: ReactNode;
   /** Stands in place of what the view shows beside its sheet. */
   aside?: ReactNode;
+  /** Of the first tab: the conversation that stands beside every tab in place of the view's own. */
+  chat?: ReactNode;
 }
 
 interface TabbedSheetsProps {

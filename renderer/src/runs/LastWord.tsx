@@ -7,7 +7,8 @@ import { steer } from './runActions';
 const { runs } = mainProcess;
 
 /** What a person is about to do to a run, and cannot take back. */
-export type LastWordOn = { kind: 'cancel' | 'startAgain' } | { kind: 'rewind'; step: WorkflowStep };
+export type LastWordOn =
+  { kind: 'cancel' | 'startAgain' | 'handOver' } | { kind: 'rewind'; step: WorkflowStep };
 
 interface LastWordProps {
   on: LastWordOn;
@@ -52,6 +53,18 @@ function wordsFor(on: LastWordOn, runId: string) {
         about: 'It begins with its first step. The branch stays, with everything that was done so far.',
         confirm: 'Start again',
         change: () => runs.cancelAndRestart.mutate({ runId }),
+      };
+    case 'handOver':
+      return {
+        question: 'Let one agent take over?',
+        about:
+          'It hears what is done and what is left, and you talk to it from then on. The steps end here for good.',
+        confirm: 'Let it take over',
+        change: () =>
+          runs.handOver.mutate({
+            runId,
+            text: 'The person wants to go on in a conversation with one agent.',
+          }),
       };
     case 'rewind': {
       const { id: stepId, name } = on.step;

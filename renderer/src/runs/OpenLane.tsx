@@ -6,15 +6,18 @@ import type { Session } from '../../../shared/types/session';
 import type { SprintLane } from '../../../shared/types/sprintBatch';
 import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
 import type { FanOutInnerStep } from '../../../shared/types/workflows';
+import { isTerminalStatus } from '../../../shared/workflows/runStateMachine';
 import { keyInWords } from '../agents/groups';
 import { Counts } from '../components/basics/Counts';
 import { Line } from '../components/basics/Line';
 import { Segments } from '../components/basics/Segments';
 import { Markdown } from '../components/documents/Markdown';
 import { mainProcess, queries } from '../data/mainProcess';
+import { ActionMenu } from '../overlays/ActionMenu';
 import { showChange } from '../review/diff/openChanges';
 import { acceptanceOf, laneTurns, nameOfStep } from './laneInWords';
 import { RunConversation } from './RunConversation';
+import { steer } from './runActions';
 import { Took } from './Took';
 
 interface OpenLaneProps {
@@ -38,6 +41,7 @@ export function OpenLane({ run, lane, chain, turns, session }: OpenLaneProps) {
       <header className="row-x">
         <h3 className="title cut">{lane.title}</h3>
         <span className="grow" />
+        <SendBack run={run} lane={lane} chain={chain} />
         <Segments label="What of this task" options={VIEWS} value={view} onChange={setView} />
       </header>
       {view === 'talk' ? (
@@ -55,6 +59,27 @@ export function OpenLane({ run, lane, chain, turns, session }: OpenLaneProps) {
         </div>
       )}
     </section>
+  );
+}
+
+/** To a step that it has been through, or once more through the one in hand. */
+function SendBack({ run, lane, chain }: Pick<OpenLaneProps, 'run' | 'lane' | 'chain'>) {
+  const here = chain.findIndex(({ id }) => id === lane.currentStepId);
+  const isLive = lane.status === 'running' && run.execution_model === 'programmatic';
+  if (!isLive || here < 0 || isTerminalStatus(run.status)) return null;
+  const { taskId } = lane;
+  return (
+    <ActionMenu
+      label="Send it back"
+      actions={chain.slice(0, here + 1).map((step) => ({
+        id: `lane.backTo.${step.id}`,
+        label: `To “${nameOfStep(step)}”`,
+        run: () =>
+          steer(() => mainProcess.runs.rewindLane.mutate({ runId: run.id, taskId, stepId: step.id })),
+      }))}
+    >
+      Send it back
+    </ActionMenu>
   );
 }
 

@@ -9,13 +9,16 @@ import type { Ask } from '../asks/ask';
 import { Button } from '../components/basics/Button';
 import { Line } from '../components/basics/Line';
 import { Quiet } from '../components/states/Quiet';
-import { queries } from '../data/mainProcess';
+import { mainProcess, queries } from '../data/mainProcess';
 import { AfterRun } from './AfterRun';
 import { GateText } from './GateText';
 import { Lanes } from './Lanes';
 import { LeaderPane } from './LeaderPane';
 import { RunConversation } from './RunConversation';
+import { steer } from './runActions';
 import { isWalked, type StepState, stepInWords } from './runInWords';
+
+const { runs } = mainProcess;
 
 interface StepPaneProps {
   run: WorkflowRunRow;
@@ -34,6 +37,8 @@ export function StepPane({ run, step, state, session, gate, onRewind }: StepPane
   if (!stepState) return null;
   const { status, error } = stepState;
   const isLed = run.execution_model === 'programmatic';
+  // At a gate, the answers say how to go on.
+  const isResting = run.status === 'failed' || (run.status === 'awaiting_review' && !gate);
   const isOver = status !== 'pending' && status !== 'running';
   return (
     <div className="step-pane">
@@ -52,6 +57,14 @@ export function StepPane({ run, step, state, session, gate, onRewind }: StepPane
           <Line mark="fail" isCalm>
             {error}
           </Line>
+          {isLed && isResting && (
+            <Button
+              isSmall
+              onClick={() => void steer(() => runs.retryStep.mutate({ runId: run.id, stepId: step.id }))}
+            >
+              Try this step again
+            </Button>
+          )}
         </div>
       )}
       {gate ? (

@@ -6,30 +6,35 @@
  */
 import { Workflow } from 'lucide-react';
 import type { Feature } from '../features';
+import { MonitorChat } from './Monitor';
 import { RUN_TAB } from './place';
 import { RunAside } from './RunAside';
 import { RunFailures } from './RunFailures';
 import { RunSheet } from './RunSheet';
 import { RunsStage } from './RunsStage';
+import { useRuns } from './runsData';
 import { openRunStart } from './starting/runRequest';
 import { StartRun } from './starting/StartRun';
 import './runs.css';
 
 export const feature: Feature = {
   views: [{ id: 'runs', Stage: RunsStage, door: { name: 'Runs', order: 3 } }],
-  useSessionTabs: (session) =>
+  useSessionTabs: (session) => {
+    const run = useRuns(session.projectId).data?.find(({ id }) => id === session.runId);
     // Its chats hang on a run, too.
-    session.runId && session.runId !== session.chatRunId
-      ? [
-          {
-            id: RUN_TAB,
-            name: 'Run',
-            isFirst: true,
-            aside: <RunAside runId={session.runId} session={session} />,
-            sheet: <RunSheet key={session.runId} runId={session.runId} session={session} />,
-          },
-        ]
-      : [],
+    if (!session.runId || session.runId === session.chatRunId) return [];
+    const isWatched = run?.execution_model === 'programmatic';
+    return [
+      {
+        id: RUN_TAB,
+        name: 'Run',
+        isFirst: true,
+        aside: <RunAside runId={session.runId} session={session} />,
+        chat: isWatched && <MonitorChat key={run.id} run={run} />,
+        sheet: <RunSheet key={session.runId} runId={session.runId} session={session} />,
+      },
+    ];
+  },
   actions: [{ id: 'runs.start', label: 'Start a workflow', icon: Workflow, run: () => openRunStart() }],
   Background: () => (
     <>

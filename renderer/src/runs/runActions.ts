@@ -1,10 +1,15 @@
 import { useQuery } from '@tanstack/react-query';
-import { Ban, ListChecks, Pause, Play, RotateCcw } from 'lucide-react';
+import { Ban, ListChecks, MessageSquare, Pause, Play, RotateCcw } from 'lucide-react';
 import type { RunPhaseState } from '../../../main/src/orchestrator/runs/phaseState';
+import { providerSupportsOrchestrated } from '../../../shared/types/executionModel';
 import type { NoOp } from '../../../shared/types/noOp';
 import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
 import { parsedJson } from '../../../shared/utils/parsedJson';
-import { allowedSourcesFor, isTerminalStatus } from '../../../shared/workflows/runStateMachine';
+import {
+  allowedSourcesFor,
+  isTerminalStatus,
+  type RunStatus,
+} from '../../../shared/workflows/runStateMachine';
 import type { Action } from '../actions/action';
 import { GO_ON } from '../chat/sending';
 import { mainProcess } from '../data/mainProcess';
@@ -28,6 +33,9 @@ export async function orRefuse(change: Promise<object | undefined>): Promise<voi
   const answer = await change;
   if (answer && 'noOp' in answer) throw new Error(NO_OP_SENTENCES[(answer as NoOp).reason]);
 }
+
+/** Where a run can change hands. */
+const HAND_OVER_FROM: readonly RunStatus[] = ['running', 'awaiting_review', 'failed'];
 
 interface RunActions {
   /** What one does most in this state. */
@@ -53,6 +61,20 @@ export function useRunActions(
     queryFn: () => runs.canAddressReviewFindings.query({ runId }),
     enabled: !isTerminalStatus(status),
   });
+  const canHandOver =
+    run.execution_model === 'programmatic' &&
+    HAND_OVER_FROM.includes(status) &&
+    providerSupportsOrchestrated(run.agent_provider);
+  const handOver: Action[] = canHandOver
+    ? [
+        {
+          id: 'runs.handOver',
+          label: 'Let one agent take over',
+          icon: MessageSquare,
+          run: () => ask({ kind: 'handOver' }),
+        },
+      ]
+    : [];
   if (status === 'failed') {
     const goOn: Action = {
       id: 'runs.reopen',
@@ -60,7 +82,7 @@ export function useRunActions(
       icon: Play,
       run: () => steer(() => runs.reopen.mutate({ runId, text: GO_ON })),
     };
-    return { first: goOn, others: [again] };
+    return { first: goOn, others: [again, ...handOver] };
   }
   if (isTerminalStatus(status)) {
     const ideaIds = parsedJson(run.seed_idea_ids);
@@ -87,6 +109,7 @@ export function useRunActions(
           },
         ]
       : []),
+    ...handOver,
     { id: 'runs.cancel', label: 'Cancel', icon: Ban, run: () => ask({ kind: 'cancel' }) },
     {
       id: 'runs.cancelAndRestart',

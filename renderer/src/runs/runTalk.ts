@@ -19,6 +19,7 @@ export function runTalk({ runId, stepId, taskId }: RunSpeakers): string {
   bringTalk(id, {
     hasPromptsInOutput: true,
     read: (before) => mainProcess.runs.getTranscript.query({ runId, ...speakers, before }),
+    find: (words) => mainProcess.runs.findInTranscript.query({ runId, ...speakers, words }),
     follow: ({ onOutput }) => {
       const hear = ({ payload: data, timestamp }: RunStreamEnvelope) => {
         if (!isRecord(data)) return;

@@ -1,6 +1,7 @@
 import { X } from 'lucide-react';
 import { useContext } from 'react';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
+import type { Session } from '../../../shared/types/session';
 import { performShortcut } from '../actions/keyboard';
 import { Chat } from '../chat/Chat';
 import { isTerminalChat } from '../chat/panelState';
@@ -13,15 +14,22 @@ import { Sheet } from '../frame/Sheet';
 import { AgentTerminalSheet } from '../terminals/AgentTerminalSheet';
 import { useSession } from './sessionStore';
 import { useChats } from './useChats';
+import { useSessionTabs } from './useSessionTabs';
 
 const toggle = () => performShortcut('toggleChat');
 
 /** The session's conversation, beside whatever tab is open. */
 export function SessionChat({ place }: { place: Place }) {
-  const isPane = useContext(ArrangementContext).chat === 'pane';
   const session = useSession(place.item);
-  const { chats, chat } = useChats(place.item ?? '', place.tab);
-  if (!session || !chat) return null;
+  return session && <Beside session={session} place={place} />;
+}
+
+function Beside({ session, place }: { session: Session; place: Place }) {
+  const isPane = useContext(ArrangementContext).chat === 'pane';
+  const { chat: other } = useSessionTabs(session, place.tab);
+  const { chats, chat } = useChats(session.id, place.tab);
+  if (other) return other;
+  if (!chat) return null;
   const isTerminal = isTerminalChat(chat, session);
   const agent = AGENT_PROVIDER_LABELS[session.agentProvider];
   if (isPane && !isTerminal) {

@@ -1,4 +1,4 @@
-import { useContext } from 'react';
+import { type ReactNode, useContext } from 'react';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
 import { requests } from '../data/requests';
@@ -14,6 +14,8 @@ interface SessionTabs {
   /** Chats, what other features show, terminals, logs. A chat with a place of its own is not among them. */
   tabs: readonly SheetTab[];
   open: SheetTab | undefined;
+  /** What is said beside them, where that is none of the session's chats. */
+  chat: ReactNode;
 }
 
 const showsNothing: NonNullable<Feature['useSessionTabs']> = () => [];
@@ -25,7 +27,7 @@ export function useSessionTabs(session: Session, wanted: string | undefined): Se
   const shown = useContext(FeaturesContext).map(({ useSessionTabs: useTabs = showsNothing }) =>
     useTabs(session),
   );
-  const isChatBeside = useContext(ArrangementContext).chat !== undefined;
+  const isPaneOpen = useContext(ArrangementContext).chat !== undefined;
   const panels = query.data ?? [];
   const tabsFor = (type: ToolPanel['type']) =>
     panels
@@ -33,6 +35,8 @@ export function useSessionTabs(session: Session, wanted: string | undefined): Se
       .map((panel) => tabOf(panel, session, panel.metadata.permanent || panel.id === chats[0]?.id));
   const ofFeatures = shown.flatMap((ofFeature) => ofFeature ?? []);
   const first = ofFeatures.find(({ isFirst }) => isFirst);
+  const beside = first?.chat;
+  const isChatBeside = isPaneOpen && !beside;
   const tabs = [
     ...(first ? [first] : []),
     ...(isChatBeside ? [] : tabsFor('claude')),
@@ -45,10 +49,10 @@ export function useSessionTabs(session: Session, wanted: string | undefined): Se
   const named = tabs.find(({ id }) => id === asked);
   const mayCome = asked !== undefined && shown.includes(undefined);
   // Until the chat of a new session is there, no other tab takes its place.
-  if (named || mayCome) return { tabs, open: named };
-  if (first || chats.length === 0) return { tabs, open: first };
+  if (named || mayCome) return { tabs, open: named, chat: beside };
+  if (first || chats.length === 0) return { tabs, open: first, chat: beside };
   const last = panels.find(({ state }) => state.isActive)?.id;
-  return { tabs, open: tabs.find(({ id }) => id === last) ?? tabs[0] };
+  return { tabs, open: tabs.find(({ id }) => id === last) ?? tabs[0], chat: beside };
 }
 
 const tabOf = (panel: ToolPanel, session: Session, stays: boolean | undefined): SheetTab => ({

@@ -138,7 +138,16 @@ export class DefaultProgrammaticRunner implements ProgrammaticRunner {
   }
 
   private createStepRunner(
-    { runId, panelId, sessionId, worktreePath, run, workflow, agentPermissionMode }: ProgrammaticRunContext,
+    {
+      runId,
+      panelId,
+      sessionId,
+      worktreePath,
+      run,
+      workflow,
+      agentPermissionMode,
+      injectEvent,
+    }: ProgrammaticRunContext,
     definition: WorkflowDefinition,
     { stepGuidance, retryGuidance }: RunDirectives,
     laneBuildSlots: LaneBuildSlots | undefined,
@@ -148,7 +157,7 @@ export class DefaultProgrammaticRunner implements ProgrammaticRunner {
     const agentOf = (agentKey: string) =>
       deps.resolveAgents?.(runId).find((agent) => agent.agentKey === agentKey && isPinned(agent));
     const options = {
-      ...{ panelId, sessionId, runId, worktreePath, laneBuildSlots },
+      ...{ panelId, sessionId, runId, worktreePath, laneBuildSlots, injectEvent },
       workflowName: workflow.name,
       model: run.model,
       promptRenderContext: {

@@ -57,6 +57,9 @@ export interface SpawnStepRunnerOptions {
   /** Whatever else the run has to tell the agent of a step. */
   readGrounding?: (step: Step, ctx: StepContext) => Partial<StepPromptInput>;
 
+  /** Adds to the conversations of the run. */
+  injectEvent?: (event: object) => void;
+
   /** Throws when it is gone: an agent may have deleted it, and the next one would work in the project's own checkout. */
   requireWorktree?: () => void;
   /** Steps that are to fail as if a limit was reached, to try what happens then. */
@@ -66,6 +69,8 @@ export interface SpawnStepRunnerOptions {
 /** Runs a step as one turn of a fresh agent, in the run's worktree. */
 export class SpawnStepRunner implements StepRunner {
   private readonly answers = new EarlierAnswers();
+  /** By step, the wish for changes that its conversation shows already. */
+  private readonly shownWishes = new Map<string, GateRevision>();
 
   constructor(
     private readonly spawner: StepSpawner,
@@ -82,6 +87,7 @@ export class SpawnStepRunner implements StepRunner {
       this.options.requireWorktree?.();
       const spawn = await this.describeSpawn(step, ctx, target);
       if (ctx.signal?.aborted) return { status: 'aborted' };
+      this.showWish(step, ctx);
       const outcome = await this.spawner.spawnCliProcess(spawn);
       if (ctx.signal?.aborted) return { status: 'aborted' }; // an agent that was stopped may still end politely
       const resultText = outcome?.resultText ?? null;
@@ -93,6 +99,19 @@ export class SpawnStepRunner implements StepRunner {
       const isSystemic = isSystemicStepError(error);
       return { status: 'failed', error, ...(isSystemic && { systemic: true }), provider, runtime };
     }
+  }
+
+  /** The prompt stays hidden, but who asked for changes wants to see their own words where they are heeded. */
+  private showWish(step: Step, { gateRevision, item }: StepContext): void {
+    if (!gateRevision?.note || gateRevision.source || item) return;
+    if (this.shownWishes.get(step.id) === gateRevision) return;
+    this.shownWishes.set(step.id, gateRevision);
+    const content = [{ type: 'text', text: gateRevision.note }];
+    this.options.injectEvent?.({
+      type: 'user',
+      message: { role: 'user', content },
+      halvoran_step_id: step.id,
+    });
   }
 
   private targetOf(step: Step): StepSpawnTarget & { effort?: string } {

@@ -23,21 +23,33 @@ const EVENTS = `
     AND (@taskId IS NULL OR payload_json ->> '$.halvoran_spawn_key' = @runId || ':' || @taskId)
     AND (@isAboveSteps = 0 OR payload_json ->> '$.halvoran_step_id' IS NULL)`;
 
+interface SpeakerValues {
+  runId: string;
+  stepId: string | null;
+  taskId: string | null;
+  isAboveSteps: 0 | 1;
+}
+
+const valuesOf = (runId: string, { stepId, taskId, isAboveSteps }: RunSpeakers): SpeakerValues => ({
+  runId,
+  stepId: stepId ?? null,
+  taskId: taskId ?? null,
+  isAboveSteps: isAboveSteps ? 1 : 0,
+});
+
 const newest = statement<
-  [
-    {
-      runId: string;
-      stepId: string | null;
-      taskId: string | null;
-      isAboveSteps: 0 | 1;
-      before: number;
-      limit: number;
-    },
-  ],
+  [SpeakerValues & { before: number; limit: number }],
   StoredEvent & { id: number; type: string }
 >(
   `SELECT id, event_type AS type, payload_json, created_at ${EVENTS} AND id < @before ORDER BY id DESC LIMIT @limit`,
 );
+
+const speaking = statement<
+  [SpeakerValues & { pattern: string; limit: number }],
+  StoredEvent & { id: number }
+>(`
+  SELECT id, payload_json, created_at ${EVENTS} AND payload_json LIKE @pattern ESCAPE '!'
+  ORDER BY id DESC LIMIT @limit`);
 
 const lastEvent = statement<[runId: string], { id: number | null }>(
   'SELECT MAX(id) AS id FROM raw_events WHERE run_id = ?',
@@ -47,19 +59,12 @@ const lastEvent = statement<[runId: string], { id: number | null }>(
 export function readRunTranscript(
   db: DatabaseLike,
   runId: string,
-  { stepId, taskId, isAboveSteps }: RunSpeakers = {},
+  speakers: RunSpeakers = {},
   before?: number,
 ): TranscriptPage {
   const end = before ?? (lastEvent(db).get(runId)?.id ?? 0) + 1;
   const events = newest(db)
-    .all({
-      runId,
-      stepId: stepId ?? null,
-      taskId: taskId ?? null,
-      isAboveSteps: isAboveSteps ? 1 : 0,
-      before: end,
-      limit: PAGE_LENGTH,
-    })
+    .all({ ...valuesOf(runId, speakers), before: end, limit: PAGE_LENGTH })
     .reverse();
   const hasOlder = events.length === PAGE_LENGTH;
   const page = hasOlder ? events.slice(turnStart(events)) : events;
@@ -75,6 +80,29 @@ export function readRunTranscript(
     before: (hasOlder && page[0]?.id) || null,
     end,
   };
+}
+
+const FOUND_AT_MOST = 500;
+
+/** Where the person or an agent has said these words, oldest first. */
+export function findInRunTranscript(
+  db: DatabaseLike,
+  runId: string,
+  speakers: RunSpeakers,
+  words: string,
+): number[] {
+  const asStored = JSON.stringify(words).slice(1, -1);
+  const pattern = `%${asStored.replace(/[!%_]/g, '!$&')}%`;
+  const wanted = words.toLowerCase();
+  const isSaid = (event: StoredEvent) =>
+    new StoredTranscript(runId)
+      .project(event)
+      ?.segments.some((segment) => segment.type === 'text' && segment.content.toLowerCase().includes(wanted));
+  return speaking(db)
+    .all({ ...valuesOf(runId, speakers), pattern, limit: FOUND_AT_MOST })
+    .filter(isSaid)
+    .map(({ id }) => id)
+    .reverse();
 }
 
 /** A page begins with a turn, unless that would leave out half of it. */

@@ -16,7 +16,7 @@ const ROW_PX = 26;
 
 /** What the run begins with. */
 export function Seeds({ choices }: { choices: RunChoices }) {
-  const { group, seedKind, rows, seeds, takesWords, words, setWords, pick } = choices;
+  const { group, seedKind, rows, seeds, takesWords, isOwn, words, setWords, pick } = choices;
   const free = rows.filter(({ obstacle }) => !obstacle);
   const ids = seeds.map(({ id }) => id);
   const isSingle = seedKind === 'idea';
@@ -67,7 +67,11 @@ export function Seeds({ choices }: { choices: RunChoices }) {
         <TextArea
           label={group ? 'A new idea' : 'What it is about'}
           placeholder={
-            group ? 'Or a new idea, in your own words' : 'What should it be about? It asks you for the rest.'
+            group
+              ? 'Or a new idea, in your own words'
+              : isOwn
+                ? 'What should it do this time?'
+                : 'What should it be about? It asks you for the rest.'
           }
           rows={1}
           value={words}

@@ -10,7 +10,11 @@ import type { TuningLevel } from '../../../../shared/tuning';
 import type { PermissionMode } from '../../../../shared/types/permissionMode';
 import { resolveSprintMaxTasks } from '../../../../shared/types/sprintBatch';
 import type { Workflow } from '../../../../shared/types/workflowRows';
-import { type HalvoranWorkflowName, seedKindOf } from '../../../../shared/types/workflows';
+import {
+  type HalvoranWorkflowName,
+  isHalvoranWorkflowName,
+  seedKindOf,
+} from '../../../../shared/types/workflows';
 import { useSettings } from '../../data/useSettings';
 import type { MenuChoice } from '../../overlays/ChoiceMenu';
 import { useAgentChoices } from '../../starting/useStartChoices';
@@ -45,7 +49,9 @@ export function useRunChoices(request: RunRequest, projectId: number, workflows:
   const definition = definitionOf(workflow);
   const seedKind = seedKindOf(definition);
   const group = seedGroupOf(seedKind);
-  const takesWords = group === 'ideas' || definition?.id === 'launch';
+  // A workflow of the person's own takes whatever they want to tell it.
+  const isOwn = !isHalvoranWorkflowName(definition?.id);
+  const takesWords = group === 'ideas' || definition?.id === 'launch' || isOwn;
   const ownWords = takesWords ? words.trim() : '';
 
   const { rows, suggested } = useSeedRows(request, projectId, group, ownWords !== '');
@@ -67,6 +73,7 @@ export function useRunChoices(request: RunRequest, projectId: number, workflows:
     seedKind,
     group,
     takesWords,
+    isOwn,
     rows,
     seeds,
     words,

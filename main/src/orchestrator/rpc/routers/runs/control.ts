@@ -45,8 +45,6 @@ export interface RunControl {
   /** For the whole session of the run, and whatever the run does. */
   setPermissionMode(runId: string, mode: PermissionMode): { updated: true } | NoOp<'not_found'>;
 
-  // For the supervisor of a run, which people ask for it
-
   /** Goes on at the step that has failed, or at another one. */
   retry(runId: string, stepId?: string): Promise<RetryResult>;
   /** Lets one agent take over from here, for good. */
@@ -87,6 +85,15 @@ export const controlProcedures = {
   rewind: protectedProcedure
     .input(z.strictObject({ runId: z.string().min(1), stepId: z.string().min(1) }))
     .mutation(({ input }) => requireRunControl().rewind(input.runId, input.stepId)),
+  retryStep: protectedProcedure
+    .input(z.strictObject({ runId: z.string().min(1), stepId: z.string().min(1) }))
+    .mutation(({ input }) => requireRunControl().retry(input.runId, input.stepId)),
+  handOver: said.mutation(({ input }) => requireRunControl().handOver(input.runId, input.text)),
+  rewindLane: protectedProcedure
+    .input(z.strictObject({ runId: z.string().min(1), taskId: z.string().min(1), stepId: z.string().min(1) }))
+    .mutation(({ input: { runId, taskId, stepId } }) =>
+      requireRunControl().rewindLane(runId, taskId, stepId),
+    ),
   interruptAndSend: said.mutation(({ input }) =>
     requireRunControl().interruptAndSend(input.runId, input.text),
   ),

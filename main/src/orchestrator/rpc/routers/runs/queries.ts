@@ -13,7 +13,7 @@ import {
   requireRunDefinition,
   resolveRunStepModels,
 } from '../../../runs/runStepModels';
-import { readRunTranscript } from '../../../runs/runTranscript';
+import { findInRunTranscript, readRunTranscript } from '../../../runs/runTranscript';
 import { SprintLaneStore } from '../../../sprintLaneStore';
 import { selectRun } from '../../../workflowStore';
 import { type RpcContext, requireField } from '../../context';
@@ -24,6 +24,13 @@ const part = ofRun.extend({
   limit: z.int().positive().optional(),
   stepId: z.string().optional(),
   taskId: z.string().optional(),
+});
+
+/** That of some speakers, or of all. */
+const conversation = ofRun.extend({
+  stepId: z.string().optional(),
+  taskId: z.string().optional(),
+  isAboveSteps: z.boolean().optional(),
 });
 
 export const queryProcedures = {
@@ -77,16 +84,14 @@ export const queryProcedures = {
     ),
   /** The conversation page by page, as a chat's: the newest, or the one that ends at `before`. */
   getTranscript: protectedProcedure
-    .input(
-      ofRun.extend({
-        stepId: z.string().optional(),
-        taskId: z.string().optional(),
-        isAboveSteps: z.boolean().optional(),
-        before: z.int().optional(),
-      }),
-    )
+    .input(conversation.extend({ before: z.int().optional() }))
     .query(({ ctx, input: { runId, before, ...speakers } }) =>
       readRunTranscript(requireField(ctx, 'db'), runId, speakers, before),
+    ),
+  findInTranscript: protectedProcedure
+    .input(conversation.extend({ words: z.string().min(1) }))
+    .query(({ ctx, input: { runId, words, ...speakers } }) =>
+      findInRunTranscript(requireField(ctx, 'db'), runId, speakers, words),
     ),
   /** Empty for a run without a sprint. */
   listSprintLanes: protectedProcedure.input(ofRun).query(({ ctx, input }): SprintLane[] => {
