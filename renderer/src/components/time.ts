@@ -11,8 +11,11 @@ export function ago(then: number, now: number): string {
   if (then >= midnight) return `${Math.floor(passedMs / HOUR_MS)} h`;
   // Noon of the day before, since days that change the clocks are not 24 hours long.
   if (then >= new Date(midnight - DAY_MS / 2).setHours(0, 0, 0, 0)) return 'yesterday';
-  return new Date(then).toLocaleDateString('en-GB', { day: 'numeric', month: 'short' });
+  return shortDate(then);
 }
+
+const shortDate = (then: number): string =>
+  new Date(then).toLocaleDateString('en-GB', { day: 'numeric', month: 'short' });
 
 /** How long something took: "22 s", "2 min", "1 h 24 min". */
 export function duration(ms: number): string {
@@ -27,3 +30,7 @@ const HOURS_AND_MINUTES = new Intl.DateTimeFormat('en-GB', { hour: '2-digit', mi
 
 /** The time of day, as it stands in a margin. */
 export const timeOfDay = (then: number): string => HOURS_AND_MINUTES.format(then);
+
+/** The same for a conversation that goes on for months: "11:06" today, "9 Dec" before. */
+export const dayOrTime = (then: number, now = Date.now()): string =>
+  then >= new Date(now).setHours(0, 0, 0, 0) ? timeOfDay(then) : shortDate(then);

@@ -43,7 +43,7 @@ export function useSeen({ id, status, lastViewedAt }: Session, open: ToolPanel |
   }, [isSeen, hasNews, panelId]);
 }
 
-const useHasFocus = () => useSyncExternalStore(subscribeToFocus, () => document.hasFocus());
+export const useHasFocus = () => useSyncExternalStore(subscribeToFocus, () => document.hasFocus());
 
 function subscribeToFocus(listener: () => void): () => void {
   window.addEventListener('focus', listener);

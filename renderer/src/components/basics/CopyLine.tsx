@@ -4,8 +4,15 @@ import { attempt } from '../../overlays/toastMessages';
 
 const SHOWN_FOR_MS = 2000;
 
+interface CopyLineProps {
+  text: string;
+  label?: string;
+  /** Stands for a text that is too long to be seen here. */
+  shownAs?: string;
+}
+
 /** A line to take elsewhere: a command, an address, a code. */
-export function CopyLine({ text, label = 'Copy' }: { text: string; label?: string }) {
+export function CopyLine({ text, label = 'Copy', shownAs = text }: CopyLineProps) {
   const [isCopied, setCopied] = useState(false);
   useEffect(() => {
     if (!isCopied) return;
@@ -23,9 +30,9 @@ export function CopyLine({ text, label = 'Copy' }: { text: string; label?: strin
       type="button"
       className="copy"
       onClick={copy}
-      aria-label={`${isCopied ? 'Copied' : label}: ${text}`}
+      aria-label={`${isCopied ? 'Copied' : label}: ${shownAs}`}
     >
-      <code className="cut">{text}</code>
+      <code className="cut">{shownAs}</code>
       <Icon aria-hidden />
     </button>
   );

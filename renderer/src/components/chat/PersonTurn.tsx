@@ -4,6 +4,8 @@ import { timeOfDay } from '../time';
 interface PersonTurnProps {
   text: string;
   sentAt: number;
+  /** The same in other words than the time of day. */
+  at?: string;
   /** Names of what went with it. */
   files?: readonly string[];
   /** Waits for the turn before it. */
@@ -13,10 +15,11 @@ interface PersonTurnProps {
   onSendAgain?: () => void;
 }
 
-export function PersonTurn({ text, sentAt, files = [], isQueued, failure, onSendAgain }: PersonTurnProps) {
+export function PersonTurn(props: PersonTurnProps) {
+  const { text, sentAt, at = timeOfDay(sentAt), files = [], isQueued, failure, onSendAgain } = props;
   return (
     <div className="me">
-      <time className="mg">{timeOfDay(sentAt)}</time>
+      <time className="mg">{at}</time>
       <div>
         {text}
         {files.length > 0 && <small>With {files.join(', ')}</small>}

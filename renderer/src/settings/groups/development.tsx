@@ -1,4 +1,5 @@
 import { CLOUD_STAGING_ORIGIN, resolveCloudOrigin } from '../../../../shared/types/cloudOrigins';
+import { OpenOutsideAgents } from '../../outsideAgents/OpenOutsideAgents';
 import { toggle } from '../entries/toggle';
 import { asText, type Reading, written } from '../entries/written';
 import { memberOf } from '../held';
@@ -11,6 +12,7 @@ export const development: SettingsGroup = {
   sections: [
     {
       title: 'Not in releases yet',
+      Head: OpenOutsideAgents,
       settings: [
         toggle({
           id: 'agents.enabled',
