@@ -1,7 +1,8 @@
 /** Answers what OMP asks in dialogs: about its tools by itself, everything else through the inbox. */
+import { z } from 'zod';
 import type { QuestionPayload } from '../../../../../shared/types/questions';
 import type { QuestionRouterProvider } from '../laneSeams';
-import type { OmpUiRequest, OmpUiResponse } from './rpc';
+import type { OmpMessage, OmpUiRequest, OmpUiResponse } from './rpc';
 
 const OMP_APPROVAL_PROMPT_PREFIX = 'Allow tool: ';
 const OMP_APPROVE_OPTION = 'Approve';
@@ -59,9 +60,25 @@ export interface OmpQuestionBridgeOptions {
   onError: (error: Error) => void;
 }
 
+/** A call of OMP's own tool for questions. Its dialogs tell less. */
+const askCall = z.object({
+  questions: z.array(
+    z.object({
+      question: z.string(),
+      multi: z.boolean().optional(),
+      options: z.array(z.object({ label: z.string(), description: z.string().optional() })),
+    }),
+  ),
+});
+type AskedQuestion = z.infer<typeof askCall>['questions'][number];
+
 export class OmpQuestionBridge {
   /** OMP does nothing else until each of them is answered, not even stop. */
   private readonly open = new Set<string>();
+  /** What the agent has called the tool with last. */
+  private asked: readonly AskedQuestion[] = [];
+  /** Goes into the next dialog, which asks for the person's own words. */
+  private ownWords: string | undefined;
 
   constructor(private readonly options: OmpQuestionBridgeOptions) {}
 
@@ -69,14 +86,36 @@ export class OmpQuestionBridge {
     return this.open.size > 0;
   }
 
+  noticeMessage(message: OmpMessage): void {
+    if (message.role !== 'assistant') return;
+    const asked = message.content.flatMap((block) =>
+      block.type === 'toolCall' && block.name === 'ask'
+        ? (askCall.safeParse(block.arguments).data?.questions ?? [])
+        : [],
+    );
+    if (asked.length > 0) this.asked = asked;
+  }
+
   async handleQuestionRequest(request: OmpUiRequest): Promise<void> {
-    const { getRunId, source, getQuestionRouter, onError } = this.options;
+    const { getRunId, source, getQuestionRouter, onError, respond } = this.options;
+    const { ownWords } = this;
+    this.ownWords = undefined;
+    if (request.method === 'editor' && ownWords !== undefined) {
+      return respond({ type: 'extension_ui_response', id: request.id, value: ownWords });
+    }
     this.open.add(request.id);
     try {
-      const payload = toQuestionPayload(request);
+      const payload = toQuestionPayload(request, this.asked);
       const router = getQuestionRouter();
       const { answers } = await router.requestQuestion(getRunId(), request.id, [payload], () => {}, source);
-      this.respond(toOmpResponse(request, answers[payload.question]));
+      const answer = answers[payload.question];
+      const other = request.options?.find((label) => OMP_OTHER_OPTION.test(label));
+      if (!payload.multiSelect || !other || answer === undefined) {
+        return this.respond(toOmpResponse(request, answer));
+      }
+      // Picked one by one, a question among several could never be left: only the keys of OMP's own screen do that.
+      this.ownWords = answer;
+      this.respond(toOmpResponse(request, other));
     } catch (cause) {
       if (!this.open.has(request.id)) return; // it is given up already
       onError(new Error('OMP question routing failed', { cause }));
@@ -97,17 +136,25 @@ export class OmpQuestionBridge {
   }
 }
 
-export function toQuestionPayload({ method, title, message, options = [] }: OmpUiRequest): QuestionPayload {
+export function toQuestionPayload(
+  { method, title, message, options = [] }: OmpUiRequest,
+  asked: readonly AskedQuestion[] = [],
+): QuestionPayload {
   const text = (given: string | undefined) => given?.trim() || undefined;
   const isFree = { multiSelect: false, options: [] };
   switch (method) {
-    case 'select':
+    case 'select': {
+      // One of several is counted: "Which tea? (1/2)".
+      const known = asked.find(({ question }) => title?.replace(/ \(\d+\/\d+\)$/, '') === question);
+      const described = (label: string) =>
+        known?.options.find((option) => option.label === label) ?? { label };
       return {
         header: 'Choose',
         question: text(title) ?? 'Choose an option',
-        multiSelect: false,
-        options: options.filter((label) => !OMP_OTHER_OPTION.test(label)).map((label) => ({ label })),
+        multiSelect: known?.multi ?? false,
+        options: options.filter((label) => !OMP_OTHER_OPTION.test(label)).map(described),
       };
+    }
     case 'confirm':
       return {
         header: 'Confirm',

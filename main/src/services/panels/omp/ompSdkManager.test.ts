@@ -116,6 +116,39 @@ test('a question reaches the inbox, a fault the transcript, and a stop an agent 
   expect(lane.manager.listOwnedProcesses()).toEqual([]);
 }, 90_000); // three turns on two processes
 
+test('several questions at once are one card each, also where several answers may be picked', async () => {
+  const questions = [
+    {
+      id: 'tea',
+      question: 'Which teas?',
+      multi: true,
+      options: [{ label: 'Green', description: 'Mild' }, { label: 'Black' }],
+    },
+    { id: 'cup', question: 'Which cup?', options: [{ label: 'Small' }, { label: 'Big' }] },
+  ];
+  const lane = await ompLane((request) =>
+    answersToolCall(request) ? 'Thanks.' : [{ type: 'tool', name: 'ask', input: { questions } }],
+  );
+  const router = QuestionRouter.getInstance();
+  const cards: unknown[] = [];
+  router.on('questionCreated', ({ id, questions: [card] }) => {
+    cards.push(card);
+    const { question = '', multiSelect } = card ?? {};
+    void router.respond(id, { answers: { [question]: multiSelect ? 'Green, Black' : 'Big' } });
+  });
+  await lane.chat('Brew');
+  expect(cards).toMatchObject([
+    {
+      question: 'Which teas? (1/2)',
+      multiSelect: true,
+      options: [{ label: 'Green', description: 'Mild' }, {}],
+    },
+    { question: 'Which cup? (2/2)', multiSelect: false },
+  ]);
+  const told = JSON.stringify(lane.model.requests.at(-1)?.body.messages);
+  expect(told).toMatch(/tea: .*Green, Black.*cup: Big/);
+}, 60_000);
+
 test('an agent whose gate does not load gets no prompt', async () => {
   const gate = join(temporaryFolder(), 'gate.mjs');
   writeFileSync(gate, 'export default 7;');

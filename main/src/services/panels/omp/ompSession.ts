@@ -194,6 +194,7 @@ export class OmpSession implements TurnLaneChild {
   private hear(event: OmpEvent): void {
     if (event.type === 'agent_start') this.isAgentRunning = true;
     if (event.type === 'agent_end' && isTerminalAgentEnd(event)) this.isAgentRunning = false;
+    if (event.type === 'message_end') this.questions.noticeMessage(event.message);
     if (event.type === 'extension_ui_request') this.approvals.handleUiRequest(event);
     if (this.turn) this.turn.follow(event);
     else this.options.onUnaskedEvent(event);
