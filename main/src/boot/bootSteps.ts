@@ -15,6 +15,7 @@ import { openDemoProject } from './demoComposition';
 import { composeDesignMode } from './designModeComposition';
 import { followDynamicWorkflows } from './dynamicWorkflowComposition';
 import { createFeedback } from './feedbackComposition';
+import { composeFleet } from './fleetComposition';
 import { followWorktrees } from './gitComposition';
 import { registerRequestHandlers } from './handlerComposition';
 import { composeHosts } from './hostsComposition';
@@ -71,6 +72,7 @@ export const BOOT_SLOTS: readonly BootSlot[] = [
     summarizeSessions,
     composeHosts,
     composeSystemView,
+    composeFleet,
     composeDesignMode,
     composeWebViewer,
     composeCloudAccount,

@@ -31,6 +31,7 @@ const OPTIONAL_SERVICES: Record<OptionalService, undefined> = {
   getRunTokens: undefined,
   reapPrototypeServers: undefined,
   reapRunArtifacts: undefined,
+  fleetWorkers: undefined,
   listHostShells: undefined,
   runExecutor: undefined,
   runLauncher: undefined,

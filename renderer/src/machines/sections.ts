@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react';
+import { fleet } from './fleet/fleet';
 import { hosts } from './hosts/hosts';
 import { running } from './running/running';
 import { worktrees } from './worktrees/worktrees';
@@ -13,4 +14,4 @@ export interface MachinesSection {
 }
 
 /** From top to bottom. */
-export const sections: readonly MachinesSection[] = [hosts, running, worktrees];
+export const sections: readonly MachinesSection[] = [hosts, running, fleet, worktrees];

@@ -9,6 +9,7 @@ import type { ToolPanel } from '../../../../shared/types/panels';
 import type { LoggerLike } from '../../../../shared/types/seams';
 import { QUICK_RUN_TYPE_KEY } from '../../../../shared/types/sessionDefaults';
 import type { DatabaseService, DbSession } from '../../database';
+import type { OmpSessionManager } from '../../orchestrator/omp';
 import type { SessionSummaryScheduler } from '../../orchestrator/sessionSummary';
 import { requireWorktree } from '../../orchestrator/sessions/requireWorktree';
 import type { ConfigManager } from '../../services/configManager';
@@ -30,6 +31,8 @@ export interface ChatServices extends LaneManagers {
   >;
   dispatchFacade: Pick<SubstrateDispatchFacade, 'registerPtyPanel' | 'hasTurnInFlightForSession'>;
   sessionSummaryScheduler?: Pick<SessionSummaryScheduler, 'noteTurnStart'>;
+  /** Absent in a start without OMP's fleet. */
+  fleetWorkers?: OmpSessionManager;
   /** Answers the run on which the next turn of a session's chat hangs. */
   chatSentinelProvider: (sessionId: string) => string;
   logger: LoggerLike;

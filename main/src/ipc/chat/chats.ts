@@ -8,6 +8,7 @@ import type { ChatLane } from './chatLane';
 import { storeChatOutput } from './chatOutput';
 import { laneOfPanel } from './chatServices';
 import { type ClaudeChatDeps, ClaudeChatLane } from './claudeChatLane';
+import { FleetChatLane } from './fleetChatLane';
 import { managerOfLane } from './laneManagers';
 import { createStructuredChatLane, type StructuredChatLane } from './structuredChatLane';
 import { TerminalChats, type TerminalStart } from './terminalChats';
@@ -39,7 +40,9 @@ export function createChats(services: ClaudeChatDeps): Chats {
     const setup = { lane, manager, briefing: CHAT_BRIEFINGS[lane] };
     structured.set(lane, createStructuredChatLane(services, setup));
   }
-  return new Chats(services, claude, structured);
+  const { fleetWorkers } = services;
+  const fleet = fleetWorkers && new FleetChatLane(services, fleetWorkers);
+  return new Chats(services, claude, structured, fleet);
 }
 
 /** The way of a person's words to the agent of a chat, whichever it is and whatever it does at the moment. */
@@ -50,11 +53,14 @@ export class Chats {
     private readonly services: ClaudeChatDeps,
     private readonly claude: ClaudeChatLane,
     private readonly structured: ReadonlyMap<AgentLane, StructuredChatLane>,
+    private readonly fleet?: FleetChatLane,
   ) {
     this.terminals = new TerminalChats(services);
   }
 
   laneOf(panel: ToolPanel): ChatLane {
+    const runtime = this.services.sessionManager.getDbSession(panel.sessionId)?.agent_runtime;
+    if (this.fleet && runtime === 'omp-fleet') return this.fleet;
     return this.structured.get(laneOfPanel(this.services, panel)) ?? this.claude;
   }
 

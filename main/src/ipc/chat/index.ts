@@ -3,6 +3,7 @@
  *
  * Start with chatInput.ts, what the page can ask for, and chats.ts: it knows every lane and picks the one of a chat.
  *   claudeChatLane.ts      Claude Code through its agent SDK
+ *   fleetChatLane.ts       a worker of OMP's fleet
  *   structuredChatLane.ts  Codex, OMP and pi: one message is one turn, and what comes in between waits
  *   launchTurn.ts          what their managers are given with a turn
  *   terminalChats.ts       agents in a terminal, which are typed to at any time

@@ -34,7 +34,7 @@ const quickSessionRequest: z.ZodType<QuickSessionRequest> = z.object({
   baseBranch: z.string().optional(),
   worktreeMode: z.enum(QUICK_SESSION_WORKTREE_MODES).optional().catch(undefined),
   agentProvider: z.enum(AGENT_PROVIDERS).optional(),
-  agentRuntime: z.enum(runtimesWithCapability('selectableInPickers')).optional(),
+  agentRuntime: z.enum([...runtimesWithCapability('selectableInPickers'), 'omp-fleet']).optional(),
   substrate: z.enum(CLI_SUBSTRATES).optional().catch(undefined),
   agentModel: z.string().optional(),
   agentPermissionMode: z.enum(PERMISSION_MODES).optional(),

@@ -1,5 +1,6 @@
 import type { ToolPanel } from '../../../../shared/types/panels';
 import type { DbSession } from '../../database';
+import type { OmpSessionManager } from '../../orchestrator/omp';
 import { resolvePanelLane } from '../../services/panelLanes';
 import type { AbstractCliManager } from '../../services/panels/cli/AbstractCliManager';
 import type { Chats } from '../chat';
@@ -16,6 +17,7 @@ export type StopSessionAgents = (
 
 export interface SessionAgentsDeps extends LaneManagers<Pick<AbstractCliManager, 'stopPanel'>> {
   chats?: Pick<Chats, 'hold'>;
+  fleetWorkers?: Pick<OmpSessionManager, 'stopPanel'>;
   /** Ends the live agent of a chat, by the run that its turns hang on. */
   killLiveSession: (chatRunId: string) => Promise<void>;
 }
@@ -25,6 +27,7 @@ export function createStopSessionAgents(services: SessionAgentsDeps): StopSessio
     const chats = panels.filter(({ type }) => type === 'claude');
     const stops = chats.map(async (panel) => {
       services.chats?.hold(panel.id);
+      await services.fleetWorkers?.stopPanel(panel.id);
       const manager = managerOfLane(services, resolvePanelLane(session, panel));
       if (manager) await manager.stopPanel(panel.id);
       else if (session.chat_run_id) await services.killLiveSession(session.chat_run_id);

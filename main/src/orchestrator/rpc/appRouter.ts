@@ -22,6 +22,8 @@ import { mcpsRouter } from './routers/mcps';
 import { modelAvailabilityRouter } from './routers/modelAvailability';
 import { monitorRouter } from './routers/monitor';
 import { monitorReapRouter } from './routers/monitorReap';
+import { ompRouter } from './routers/omp';
+import { ompCommandRouter } from './routers/ompCommand';
 import { persistentAgentsRouter } from './routers/persistentAgents';
 import { pluginsRouter } from './routers/plugins';
 import { providerUsageRouter } from './routers/providerUsage';
@@ -69,6 +71,8 @@ export const appRouter = router({
     monitor: monitorRouter,
     monitorReap: monitorReapRouter,
     persistentAgents: persistentAgentsRouter,
+    omp: ompRouter,
+    ompCommand: ompCommandRouter,
     plugins: pluginsRouter,
     providerUsage: providerUsageRouter,
     questions: questionsRouter,
