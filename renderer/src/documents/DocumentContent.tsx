@@ -1,12 +1,13 @@
 import { isRecord } from '../../../shared/utils/isRecord';
 import { parsedJson } from '../../../shared/utils/parsedJson';
-import { Markdown } from '../components/documents/Markdown';
 import { Quiet } from '../components/states/Quiet';
 import { LivePrototype } from '../design/LivePrototype';
 import type { RunDocument } from './documentsData';
 import { IdeaTexts } from './kinds/IdeaTexts';
 import { Plan } from './kinds/Plan';
 import { PrototypePage } from './kinds/PrototypePage';
+import { LooselyNotedText } from './notes/NotedText';
+import { useIsSettled } from './useIsSettled';
 
 interface DocumentContentProps {
   document: RunDocument;
@@ -16,6 +17,7 @@ interface DocumentContentProps {
 /** A document as people read it. */
 export function DocumentContent({ document, projectId }: DocumentContentProps) {
   const { runId, atype, name, artifacts } = document;
+  const isSettled = useIsSettled(runId);
   switch (atype) {
     case 'idea-spec':
     case 'idea-summary':
@@ -31,11 +33,8 @@ export function DocumentContent({ document, projectId }: DocumentContentProps) {
       const text = textOf(artifacts[0]?.payloadJson);
       if (!text) return <Quiet title="Nothing stands in it yet" />;
       return (
-        <div className="paperwork" tabIndex={0}>
-          <article className="doc">
-            <h2 className="doc-title">{name}</h2>
-            <Markdown text={text} />
-          </article>
+        <div className="paperwork">
+          <LooselyNotedText runId={runId} title={name} text={text} isSettled={isSettled} />
         </div>
       );
     }

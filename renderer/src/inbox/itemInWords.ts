@@ -30,10 +30,17 @@ export function textOf({ body, source }: Pick<ReviewItem, 'body' | 'source'>): s
   if (source?.startsWith(SYSTEMIC_PAUSE_SOURCE_PREFIX)) return text.replace(/\n+\*\*Retry now\*\*.*$/m, '');
   if (!source?.startsWith(HUMAN_GATE_SOURCE_PREFIX)) return text;
   return text
+    .replace(
+      /^#+ Supervisor recommendation\s+Recommended: (\S+) — .*$/m,
+      (_, choice: string) => `**The monitor recommends: ${RECOMMENDED[choice] ?? choice}.**`,
+    )
     .replace('**Your two choices:**', '**What you can answer:**')
     .replace(/^- \*\*Revise\*\* —/m, '- **Ask for changes** —')
     .replace(/^- \*\*Approve\*\* — continue\..*$/m, (approve) => [approve, ...MORE_AT_DESIGNS].join('\n'));
 }
+
+/** By the names of the buttons, where they have others. What is recommended is said in full below that. */
+const RECOMMENDED: Record<string, string> = { revise: 'ask for changes', continue: 'approve' };
 
 const MORE_AT_DESIGNS = [
   '- **Reject** — end the run.',

@@ -5,6 +5,7 @@ import type { Ask } from '../asks/ask';
 import { Markdown } from '../components/documents/Markdown';
 import { DocumentContent } from '../documents/DocumentContent';
 import { useRunDocuments } from '../documents/documentsData';
+import { LooselyNotedText } from '../documents/notes/NotedText';
 import { refsToJudge } from '../inbox/asks/gateAsk';
 import { useInboxItems } from '../inbox/inboxData';
 import { textOf } from '../inbox/itemInWords';
@@ -44,10 +45,13 @@ export function GateText({ ask, run, before }: GateTextProps) {
         document ? (
           <DocumentContent key={step.id} document={document} projectId={run.project_id} />
         ) : (
-          <section key={step.id} className="doc">
-            <h2 className="h4">{step.name}</h2>
-            <Markdown text={text} />
-          </section>
+          <LooselyNotedText
+            key={step.id}
+            runId={run.id}
+            title={step.name ?? step.id}
+            text={text}
+            isSettled={false}
+          />
         ),
       )}
       {item && refsToJudge(item).length > 0 && <JudgeEach item={item} />}

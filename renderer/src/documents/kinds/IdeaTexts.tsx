@@ -3,13 +3,11 @@ import {
   extractArchDesignSection,
   replaceArchDesignSection,
 } from '../../../../shared/utils/markdownSections';
-import { isTerminalStatus } from '../../../../shared/workflows/runStateMachine';
-import { Markdown } from '../../components/documents/Markdown';
 import { Placeholder } from '../../components/states/Placeholder';
 import { Quiet } from '../../components/states/Quiet';
-import { useRun } from '../../runs/runsData';
 import { useRunIdeas } from '../documentsData';
-import { NotedText } from '../notes/NotedText';
+import { LooselyNotedText, NotedText } from '../notes/NotedText';
+import { useIsSettled } from '../useIsSettled';
 
 type Kind = 'idea-spec' | 'idea-summary' | 'arch-design';
 
@@ -22,7 +20,7 @@ interface IdeaTextsProps {
 /** What is drawn from the ideas themselves, so it is always as they stand now. */
 export function IdeaTexts({ runId, projectId, kind }: IdeaTextsProps) {
   const query = useRunIdeas(runId, projectId);
-  const { data: run } = useRun(runId);
+  const isSettled = useIsSettled(runId);
   if (!query.data) return <Placeholder what="The document" query={query} />;
   const texts = query.data.flatMap((idea) => {
     const text = TEXTS[kind](idea);
@@ -30,13 +28,16 @@ export function IdeaTexts({ runId, projectId, kind }: IdeaTextsProps) {
   });
   if (texts.length === 0) return <Quiet title="Nothing stands in it yet" />;
   return (
-    <div className="paperwork" tabIndex={kind === 'idea-summary' ? 0 : undefined}>
+    <div className="paperwork">
       {texts.map(({ idea, text }) =>
         kind === 'idea-summary' ? (
-          <article key={idea.id} className="doc">
-            <h2 className="doc-title">{idea.title}</h2>
-            <Markdown text={text} />
-          </article>
+          <LooselyNotedText
+            key={idea.id}
+            runId={runId}
+            title={`${idea.title}, in short`}
+            text={text}
+            isSettled={isSettled}
+          />
         ) : (
           <NotedText
             key={idea.id}
@@ -44,7 +45,7 @@ export function IdeaTexts({ runId, projectId, kind }: IdeaTextsProps) {
             projectId={projectId}
             title={kind === 'arch-design' && texts.length === 1 ? 'Architecture' : idea.title}
             text={text}
-            isSettled={run !== undefined && isTerminalStatus(run.status)}
+            isSettled={isSettled}
           />
         ),
       )}

@@ -1,11 +1,17 @@
-import { Pencil } from 'lucide-react';
+import { MessageSquarePlus, Pencil } from 'lucide-react';
+import { useState } from 'react';
 import type { BacklogTaskItem } from '../../../../shared/types/backlog';
 import { isDraft } from '../../backlog/board';
+import { Button } from '../../components/basics/Button';
 import { classes } from '../../components/classes';
+import { DocumentNote } from '../../components/documents/DocumentNote';
 import { Markdown } from '../../components/documents/Markdown';
 import { Placeholder } from '../../components/states/Placeholder';
 import { Quiet } from '../../components/states/Quiet';
 import { useRunIdeas } from '../documentsData';
+import { addLooseNote, changeLooseNote, useLooseNotes } from '../notes/looseNotes';
+import { NoteField } from '../notes/NoteField';
+import { useIsSettled } from '../useIsSettled';
 
 /** The epics and tasks that a run has made of its ideas, in pencil until somebody approves them. */
 export function Plan({ runId, projectId }: { runId: string; projectId: number }) {
@@ -16,14 +22,18 @@ export function Plan({ runId, projectId }: { runId: string; projectId: number })
   return (
     <div className="paperwork" tabIndex={0}>
       <article className="doc plan">
-        <h2 className="doc-title">Epics and tasks</h2>
+        <h2 className="doc-title">{PLAN}</h2>
         {parts.some(isDraft) && (
           <p className="in-pencil">
             <Pencil aria-hidden /> Drafts are in pencil until you approve the plan.
           </p>
         )}
         {parts.map((part) =>
-          part.type === 'epic' ? <Epic key={part.id} epic={part} /> : <Task key={part.id} task={part} />,
+          part.type === 'epic' ? (
+            <Epic key={part.id} epic={part} runId={runId} />
+          ) : (
+            <Task key={part.id} task={part} runId={runId} />
+          ),
         )}
       </article>
     </div>
@@ -32,19 +42,20 @@ export function Plan({ runId, projectId }: { runId: string; projectId: number })
 
 const isOpen = ({ archived_at }: BacklogTaskItem): boolean => archived_at === null;
 
-function Epic({ epic }: { epic: BacklogTaskItem }) {
+function Epic({ epic, runId }: { epic: BacklogTaskItem; runId: string }) {
   return (
     <section className={classes(isDraft(epic) && 'pencil')}>
       <h3>{epic.title}</h3>
       {(epic.body ?? epic.summary) && <Markdown text={epic.body ?? epic.summary ?? ''} />}
+      <NotesOnPart runId={runId} title={epic.title} />
       {epic.children?.filter(isOpen).map((task) => (
-        <Task key={task.id} task={task} />
+        <Task key={task.id} task={task} runId={runId} />
       ))}
     </section>
   );
 }
 
-function Task({ task }: { task: BacklogTaskItem }) {
+function Task({ task, runId }: { task: BacklogTaskItem; runId: string }) {
   const { title, summary, body, ref } = task;
   const text = body ?? summary;
   return (
@@ -53,6 +64,57 @@ function Task({ task }: { task: BacklogTaskItem }) {
         <b>{title}</b> <span className="dim">{isDraft(task) ? 'proposed' : ref}</span>
       </summary>
       {text ? <Markdown text={text} /> : <p className="dim">Nothing more is said about it.</p>}
+      <NotesOnPart runId={runId} title={title} />
     </details>
   );
 }
+
+const PLAN = 'Epics and tasks';
+
+/** What should change in one epic or task. It goes along with the wish for changes. */
+function NotesOnPart({ runId, title }: { runId: string; title: string }) {
+  const notes = useLooseNotes(runId, PLAN).filter(({ quote }) => quote === title);
+  const [writing, write] = useState<string>();
+  const isSettled = useIsSettled(runId);
+  const finish = (id: string, words: string) => {
+    write(undefined);
+    const body = words.trim();
+    if (id !== NEW) changeLooseNote(id, body);
+    else if (body) addLooseNote({ runId, about: PLAN, quote: title, occurrence: 0, body });
+  };
+  const field = (id: string, text = '') => (
+    <NoteField key={id} about={title} text={text} onFinish={(words) => finish(id, words)} />
+  );
+  return (
+    <div className="part-notes">
+      {notes.map(({ id, body }, index) =>
+        writing === id ? (
+          field(id, body)
+        ) : (
+          <DocumentNote
+            key={id}
+            number={index + 1}
+            text={body}
+            state={{ kind: 'draft' }}
+            onEdit={isSettled ? undefined : () => write(id)}
+          />
+        ),
+      )}
+      {writing === NEW && field(NEW)}
+      {!isSettled && writing === undefined && (
+        <Button
+          look="bare"
+          isSmall
+          icon={MessageSquarePlus}
+          aria-label={`Note on “${title}”`}
+          onClick={() => write(NEW)}
+        >
+          Note
+        </Button>
+      )}
+    </div>
+  );
+}
+
+/** Stands for a note that is not kept yet. */
+const NEW = 'new';

@@ -5,10 +5,12 @@ import { alignNotes } from './alignNotes';
 import { NoteField } from './NoteField';
 import type { MarkedPassage } from './passages';
 
+export type MarginNote = Pick<FeedbackComment, 'id' | 'status' | 'anchor' | 'body' | 'batchId'>;
+
 interface NoteMarginProps {
   /** Beside which they stand. */
   text: RefObject<HTMLElement | null>;
-  comments: readonly FeedbackComment[];
+  comments: readonly MarginNote[];
   batches: readonly FeedbackBatch[];
   /** Those whose place is known, from top to bottom. */
   order: readonly string[];
@@ -72,14 +74,14 @@ export function NoteMargin(props: NoteMarginProps) {
           return <DocumentNote key={id} number={0} text={body} state={{ kind: 'changed', round }} />;
         })}
       {comments.length === 0 && !writing && !isSettled && (
-        <p className="dim">Mark what should change, and write a note on it.</p>
+        <p className="dim hint">Mark what should change, and write a note on it.</p>
       )}
     </div>
   );
 }
 
 interface OpenNoteProps {
-  comment: FeedbackComment;
+  comment: MarginNote;
   number: number;
   onEdit?: (passage: MarkedPassage) => void;
 }

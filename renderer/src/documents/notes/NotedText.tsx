@@ -1,12 +1,13 @@
 import { MessageSquarePlus } from 'lucide-react';
 import { type KeyboardEvent, memo, useLayoutEffect, useRef, useState } from 'react';
-import { isElementAnchor } from '../../../../shared/types/feedback';
+import { type FeedbackBatch, isElementAnchor } from '../../../../shared/types/feedback';
 import { Button } from '../../components/basics/Button';
 import { Markdown } from '../../components/documents/Markdown';
 import { mainProcess } from '../../data/mainProcess';
 import { attempt } from '../../overlays/toastMessages';
 import { hash } from '../../review/text/fingerprint';
-import { NoteMargin } from './NoteMargin';
+import { addLooseNote, changeLooseNote, useLooseNotes } from './looseNotes';
+import { type MarginNote, NoteMargin } from './NoteMargin';
 import { isOfDocument, type NotedDocument, useNotes } from './notesData';
 import type { MarkedPassage, Passage } from './passages';
 import { type Selected, selectBlock, selectedIn } from './selection';
@@ -25,11 +26,62 @@ interface NotedTextProps {
 /** Stands for a note that is not kept yet. */
 const NEW = 'new';
 
-/** A text in whose margin the person says what should change. Notes wait there until they are sent from the foot. */
+/** A text that an agent revises by the notes in its margin. They wait there until they are sent from the foot. */
 export function NotedText({ document, projectId, title, text, isSettled }: NotedTextProps) {
-  const { data } = useNotes(document.runId, projectId);
-  const comments = (data?.comments ?? []).filter(isOfDocument(document));
-  const batches = (data?.batches ?? []).filter(isOfDocument(document));
+  const { runId } = document;
+  const { data } = useNotes(runId, projectId);
+  const keep = ({ noteId, quote, occurrence }: MarkedPassage, body: string) =>
+    void attempt(() => {
+      const anchor = { quote, occurrence, bodyHash: hash(text) };
+      if (noteId === NEW) return feedback.createComment.mutate({ ...document, anchor, body });
+      return body
+        ? feedback.updateComment.mutate({ runId, commentId: noteId, body })
+        : feedback.deleteComment.mutate({ runId, commentId: noteId });
+    });
+  return (
+    <TextWithMargin
+      title={title}
+      text={text}
+      isSettled={isSettled}
+      comments={(data?.comments ?? []).filter(isOfDocument(document))}
+      batches={(data?.batches ?? []).filter(isOfDocument(document))}
+      onKeep={keep}
+    />
+  );
+}
+
+interface LooselyNotedTextProps {
+  runId: string;
+  title: string;
+  text: string;
+  isSettled: boolean;
+}
+
+/** Any other text of a run. What is noted there goes along with the wish for changes. */
+export function LooselyNotedText({ runId, title, text, isSettled }: LooselyNotedTextProps) {
+  const notes = useLooseNotes(runId, title);
+  const keep = ({ noteId, quote, occurrence }: MarkedPassage, body: string) =>
+    noteId === NEW
+      ? addLooseNote({ runId, about: title, quote, occurrence, body })
+      : changeLooseNote(noteId, body);
+  const comments = notes.map(({ id, body, quote, occurrence }) => ({
+    ...{ id, body, status: 'draft' as const, batchId: null },
+    anchor: { quote, occurrence, bodyHash: '' },
+  }));
+  return <TextWithMargin title={title} text={text} isSettled={isSettled} comments={comments} onKeep={keep} />;
+}
+
+interface TextWithMarginProps {
+  title: string;
+  text: string;
+  isSettled: boolean;
+  comments: readonly MarginNote[];
+  batches?: readonly FeedbackBatch[];
+  /** Without words, there is to be no note. */
+  onKeep: (passage: MarkedPassage, words: string) => void;
+}
+
+function TextWithMargin({ title, text, isSettled, comments, batches = [], onKeep }: TextWithMarginProps) {
   const [writing, write] = useState<MarkedPassage>();
   const [selected, select] = useState<Selected>();
   const textElement = useRef<HTMLDivElement>(null);
@@ -51,18 +103,10 @@ export function NotedText({ document, projectId, title, text, isSettled }: Noted
     write({ quote, occurrence, noteId: NEW });
     select(undefined);
   };
-  const finish = ({ noteId, quote, occurrence }: MarkedPassage, words: string) => {
+  const finish = (passage: MarkedPassage, words: string) => {
     write(undefined);
     const body = words.trim();
-    const { runId } = document;
-    const anchor = { quote, occurrence, bodyHash: hash(text) };
-    if (noteId === NEW && !body) return;
-    void attempt(() => {
-      if (noteId === NEW) return feedback.createComment.mutate({ ...document, anchor, body });
-      return body
-        ? feedback.updateComment.mutate({ runId, commentId: noteId, body })
-        : feedback.deleteComment.mutate({ runId, commentId: noteId });
-    });
+    if (passage.noteId !== NEW || body) onKeep(passage, body);
   };
   const markWithKeys = (event: KeyboardEvent<HTMLElement>) => {
     if (event.ctrlKey || event.metaKey || event.altKey) return;

@@ -8,6 +8,7 @@ import {
 import type { Ask } from '../../asks/ask';
 import { useAskSource } from '../../asks/useAsks';
 import { useGateNotes } from '../../documents/notes/gateNotes';
+import { useLooseGateNotes } from '../../documents/notes/looseNotes';
 import { useProjects } from '../../projects/projects';
 import { RUN_TAB } from '../../runs/place';
 import { useInboxItems, usePendingQuestions } from '../inboxData';
@@ -62,12 +63,16 @@ function ItemSource({ projectId }: { projectId: number }) {
     projectId,
     useMemo(() => runsAtGates(data ?? []), [data]),
   );
+  const looseNotesOf = useLooseGateNotes();
   const asks = useMemo(
     () =>
-      (data ?? []).flatMap((item) =>
-        asksOf(item, originOf(item.run_id, placeOfItem(item)), notes?.get(item.run_id ?? '')),
-      ),
-    [data, originOf, notes],
+      (data ?? []).flatMap((item) => {
+        const ofRun = notes?.get(item.run_id ?? '');
+        const loose = item.run_id ? looseNotesOf(item.run_id) : undefined;
+        const all = ofRun && loose ? { ...ofRun, loose } : ofRun;
+        return asksOf(item, originOf(item.run_id, placeOfItem(item)), all);
+      }),
+    [data, originOf, notes, looseNotesOf],
   );
   useAskSource(`items:${projectId}`, asks);
   return null;

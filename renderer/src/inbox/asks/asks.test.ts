@@ -153,6 +153,21 @@ test('notes on a plan go along with the wish for changes, and every other answer
   expect(deeds).toEqual(['notes sent', { outcome: 'approve' }]);
 });
 
+test('notes on texts that nobody revises by themselves become the wish for changes', async () => {
+  const gate = { ...waitingItem, kind: 'decision', title: 'Approve plan' } as ReviewItem;
+  const deeds: unknown[] = [];
+  const loose = { count: 1, words: 'On “Sell tea” in “Critique”: why?', clear: () => deeds.push('cleared') };
+  const ask = gateAsk(
+    gate,
+    { place: { view: 'session' }, title: 'Tea', asker: 'Claude' },
+    async (_item, settlement) => deeds.push(settlement),
+    { unsentCount: 0, isRevising: false, send: async () => {}, loose },
+  );
+  expect(ask.answers[1]).toMatchObject({ label: 'Send a note, ask for changes' });
+  await ask.reply({ numbers: [2] });
+  expect(deeds).toEqual([{ outcome: 'revise', resolution: loose.words }, 'cleared']);
+});
+
 test('a gate speaks of its answers by the names of their buttons', () => {
   const source = 'gate:human-step:approve-design';
   const body = renderChoicesFooter();

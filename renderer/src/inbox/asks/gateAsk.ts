@@ -27,6 +27,7 @@ const PLAN_GATE_SOURCE = `${HUMAN_GATE_SOURCE_PREFIX}${APPROVE_PLAN_STEP_ID}`;
 interface GateAnswer extends AskAnswer {
   /** Without it, the notes are sent and the gate stays open. */
   settle?: (words?: string) => Settlement;
+  sendsLoose?: boolean;
 }
 
 /** What the person has written beside the texts that the gate is about. */
@@ -34,6 +35,8 @@ export interface GateNotes {
   unsentCount: number;
   isRevising: boolean;
   send: () => Promise<unknown>;
+  /** On texts that no agent revises by itself: they go along with the wish for changes. */
+  loose?: { count: number; words: string; clear: () => void };
 }
 
 /** The ideas or designs that a gate asks about one by one. */
@@ -48,7 +51,7 @@ export function gateAsk(
   settle: (item: ReviewItem, settlement: Settlement) => Promise<unknown>,
   notes?: GateNotes,
 ): Ask {
-  const answers = withNotes(answersTo(item), notes?.unsentCount ?? 0);
+  const answers = withNotes(answersTo(item), notes);
   return {
     ...origin,
     id: item.id,
@@ -59,27 +62,44 @@ export function gateAsk(
     answers,
     reply: async ({ numbers: [number = 1], words }) => {
       const answer = answers[number - 1];
-      if (answer?.settle) await settle(item, answer.settle(words));
-      else if (answer) await notes?.send();
+      if (answer?.settle) {
+        await settle(item, answer.settle(words));
+        if (answer.sendsLoose) notes?.loose?.clear();
+      } else if (answer) await notes?.send();
     },
   };
 }
 
 /** They say what should change, so they take the place of the answer that asks for it in one sentence. */
-function withNotes(answers: GateAnswer[], count: number): GateAnswer[] {
-  if (count === 0) return answers;
-  const send: GateAnswer = {
-    label: `Send ${count === 1 ? 'a note' : `${count} notes`}, ask for changes`,
-    given: 'Notes sent',
-    leavesOpen: true,
-  };
+function withNotes(answers: GateAnswer[], notes: GateNotes | undefined): GateAnswer[] {
+  const { unsentCount = 0, loose } = notes ?? {};
+  const send = unsentCount > 0 ? sendNotes(unsentCount) : loose && sendLooseNotes(loose);
+  if (!send) return answers;
   const place = answers.findIndex(({ label }) => label === ASK_FOR_CHANGES);
   return place < 0 ? [...answers, send] : answers.with(place, send);
 }
 
-function aboutNotes({ unsentCount, isRevising }: GateNotes): string | undefined {
+const sendInWords = (count: number): string =>
+  `Send ${count === 1 ? 'a note' : `${count} notes`}, ask for changes`;
+
+const sendNotes = (count: number): GateAnswer => ({
+  label: sendInWords(count),
+  given: 'Notes sent',
+  leavesOpen: true,
+});
+
+/** The steps before the gate are done again, and hear them. */
+const sendLooseNotes = ({ count, words }: NonNullable<GateNotes['loose']>): GateAnswer => ({
+  label: sendInWords(count),
+  given: 'Asked for changes',
+  settle: () => ({ outcome: 'revise', resolution: words }),
+  sendsLoose: true,
+});
+
+function aboutNotes({ unsentCount, isRevising, loose }: GateNotes): string | undefined {
   if (isRevising) return 'The text is being changed as you asked';
-  return unsentCount > 0 ? 'Other answers leave them unsent' : undefined;
+  if (unsentCount > 0 && loose) return 'Your notes on the other texts can go after them';
+  return unsentCount > 0 || loose ? 'Other answers leave them unsent' : undefined;
 }
 
 function whatRejectingDoes({ source }: ReviewItem): string | undefined {
