@@ -7,7 +7,7 @@ import { counted } from '../components/words';
 import { useThread } from './agentsData';
 import { connecting, disconnectAgent, putAway, testConnection } from './deeds';
 import { Facts } from './Facts';
-import { isOnItsWay } from './standing';
+import { isNewcomer, isOnItsWay } from './standing';
 import { useNow } from './useNow';
 
 /** How the agent is reached, and what can be done about that. */
@@ -18,7 +18,7 @@ export function ConnectionSide({ agent }: { agent: PersistentAgentView }) {
   return (
     <aside className="side" aria-label="Connection">
       <h2 className="h4">Connection</h2>
-      {connection && <Facts facts={connection.facts} />}
+      {connection && !isNewcomer(agent) && <Facts facts={connection.facts} />}
       {!isLive && (
         <Line mark="pause" label="Waiting">
           Disconnected

@@ -8,7 +8,7 @@ import type {
 import { mainProcess } from '../data/mainProcess';
 import { Value } from '../data/store';
 import { goTo } from '../frame/journey';
-import { attempt } from '../overlays/toastMessages';
+import { attempt, showToast } from '../overlays/toastMessages';
 
 const agents = mainProcess.persistentAgents;
 
@@ -65,7 +65,11 @@ export const giveUpPairing = (
   });
 
 export const testConnection = (connectionId: string): Promise<void> =>
-  attempt(() => agents.verify.mutate({ connectionId }));
+  attempt(async () => {
+    const { probeQueued, state } = await agents.verify.mutate({ connectionId });
+    const came = state === 'verified' ? 'The connection works.' : 'The agent has not come in yet.';
+    showToast({ text: probeQueued ? 'The agent was asked to answer.' : came });
+  });
 
 export const disconnectAgent = (agentId: string): Promise<void> =>
   attempt(() => agents.disconnect.mutate({ agentId }));

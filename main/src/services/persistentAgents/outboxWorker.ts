@@ -79,10 +79,7 @@ export class OutboxWorker {
       this.rerun.add(agentId);
       return chain;
     }
-    chain = this.runChain(agentId).finally(() => {
-      this.rerun.delete(agentId);
-      this.chains.delete(agentId);
-    });
+    chain = this.runChain(agentId);
     this.chains.set(agentId, chain);
     return chain;
   }
@@ -115,11 +112,12 @@ export class OutboxWorker {
 
   private async runChain(agentId: string): Promise<void> {
     await this.recovered;
-    while (this.isSending()) {
+    do {
       this.rerun.delete(agentId);
+      if (!this.isSending()) break;
       await orWarn(this.deps.logger, 'outbox run failed', () => this.run(agentId), { agentId });
-      if (!this.rerun.has(agentId)) return;
-    }
+    } while (this.rerun.has(agentId));
+    this.chains.delete(agentId); // in the same step as the last look, or a kick between the two would be lost
   }
 
   private async run(agentId: string): Promise<void> {

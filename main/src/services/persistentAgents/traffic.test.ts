@@ -70,6 +70,19 @@ test('a silent agent is asked ever more rarely, until somebody writes to it', as
   expect(pulls(connector.calls)).toBe(1);
 });
 
+test('twenty agents that say nothing cost few requests and change nothing here', async () => {
+  const { connector, connect, db, pass } = outsideAgents();
+  for (let count = 1; count <= 20; count += 1) await connect(`Agent ${count}`);
+  await pass(40 * MINUTE);
+  connector.calls.length = 0;
+  const countChanges = () =>
+    db.prepare<[], { count: number }>('SELECT total_changes() AS count').get()?.count;
+  const before = countChanges();
+  await pass(10 * MINUTE);
+  expect(pulls(connector.calls)).toBeLessThanOrEqual(22);
+  expect(countChanges()).toBe(before);
+});
+
 test('news during a pull brings one more pull, and no connection is ever pulled twice at once', async () => {
   const { connector, connect, context, pass } = outsideAgents();
   const { connectionId } = await connect();
