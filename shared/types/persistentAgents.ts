@@ -17,8 +17,13 @@ export type ConnectorKind = (typeof CONNECTOR_KINDS)[number];
 
 export const BRIDGE_TRANSPORTS = ['relay-mcp', 'relay-http'] as const;
 export type BridgeTransport = (typeof BRIDGE_TRANSPORTS)[number];
-/** What people are offered first: any agent that can run a command can do it. */
-export const BRIDGE_DEFAULT_TRANSPORT: BridgeTransport = 'relay-http';
+/** What people are offered first. */
+export const BRIDGE_DEFAULT_TRANSPORT: Record<(typeof BRIDGE_AGENT_VENDORS)[number], BridgeTransport> = {
+  'anthropic-duet': 'relay-mcp',
+  'openai-dots': 'relay-mcp',
+  'meta-muse': 'relay-http',
+  other: 'relay-mcp',
+};
 
 /** "revoked" is final. */
 export const CONNECTION_STATES = ['pending', 'verified', 'stale', 'auth_failed', 'revoked'] as const;

@@ -4,6 +4,7 @@ import type { CloudAccountHandle } from '../../main/src/services/cloud';
 import {
   type ConnectorWiringContext,
   createPersistentAgents,
+  type WireConnectors,
 } from '../../main/src/services/persistentAgents';
 import type { ConnectionInput } from '../../shared/types/persistentAgents';
 import type { DatabaseLike } from '../../shared/types/seams';
@@ -24,10 +25,18 @@ interface OutsideAgentsOptions {
   connectors?: ScriptedConnector[];
   /** That of an earlier run of the program. */
   db?: DatabaseLike;
+  cloud?: CloudAccountHandle;
+  /** Instead of scripted connectors. */
+  wireConnectors?: WireConnectors;
 }
 
 /** The whole feature of outside agents, running, over a clock that stands still until the test moves it on. */
-export function outsideAgents({ connectors, db = migratedDatabase() }: OutsideAgentsOptions = {}) {
+export function outsideAgents({
+  connectors,
+  db = migratedDatabase(),
+  cloud,
+  wireConnectors,
+}: OutsideAgentsOptions = {}) {
   const all = connectors ?? [scriptedConnector()];
   if (!vi.isFakeTimers()) {
     vi.useFakeTimers({ now: Date.parse('2027-01-01T12:00:00.000Z') });
@@ -43,13 +52,14 @@ export function outsideAgents({ connectors, db = migratedDatabase() }: OutsideAg
   const reported: { seam: string; error: unknown; tags: Record<string, string> }[] = [];
   let context: ConnectorWiringContext | undefined;
   const agents = createPersistentAgents({
-    ...{ db, logger, cloud: null as CloudAccountHandle | null, fetch },
+    ...{ db, logger, cloud: cloud ?? null, fetch },
     configManager: settings as never,
     captureSeamError: (seam, error, tags) => void reported.push({ seam, error, tags }),
     encrypt: async (secret) => Buffer.from(secret).map((byte) => 255 - byte) as Buffer,
     decrypt: async (cipher) => Buffer.from(cipher.map((byte) => 255 - byte)).toString(),
     wireConnectors(given) {
       context = given;
+      if (wireConnectors) return wireConnectors(given);
       for (const connector of all) {
         given.register({ definition: connector.definition, factory: () => connector });
       }

@@ -1,6 +1,7 @@
 import type { AppServices } from '../ipc/services';
 import { makeDatabaseLike } from '../orchestrator/databaseLike';
 import { createPersistentAgents } from '../services/persistentAgents';
+import { wireBridgeConnector } from '../services/persistentAgents/connectors/bridge';
 import { captureSeamError } from '../services/telemetry';
 import type { BootHooks } from './bootStep';
 
@@ -13,6 +14,7 @@ export function composePersistentAgents(services: AppServices): BootHooks | void
     db: makeDatabaseLike(databaseService),
     cloud: cloudAccount ?? null,
     fetch: cloudAccount?.fetch ?? fetch,
+    wireConnectors: wireBridgeConnector,
     async encrypt(secret) {
       await safeStorageSecret.loadKey();
       return safeStorageSecret.encrypt(secret);

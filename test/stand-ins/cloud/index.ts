@@ -4,6 +4,8 @@
  *   server      one origin for all of it, with faults on request
  *   accounts    who is signed in on which device
  *   syncRules   who wins when two computers change the same
+ *   relayRules  the mailboxes between computers and agents that run elsewhere
+ *   doorbells   tell a computer that something waits there
  */
 import { onTestFinished } from 'vitest';
 import { type LoopbackCloud, startCloud } from './server';

@@ -1,7 +1,10 @@
 import { createServer, type IncomingHttpHeaders } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Accounts, accountRoutes } from './accounts';
+import { Doorbells } from './doorbells';
 import { CloudRefusal } from './refusal';
+import { agentRoutes, relayRoutes } from './relayRoutes';
+import { RelayRules } from './relayRules';
 import { syncRoutes } from './syncRoutes';
 import { SyncRules } from './syncRules';
 
@@ -31,21 +34,35 @@ export interface LoopbackCloud {
   origin: string;
   accounts: Accounts;
   sync: SyncRules;
+  relay: RelayRules;
+  doorbells: Doorbells;
   /** Asked about every request, until it is taken back. */
   fault: Fault | null;
   calls: CloudCall[];
   close(): void;
 }
 
-/** The maker's cloud, played on this computer: sign-in and sync on one origin, told apart by path. */
+/** The maker's cloud, played on this computer: sign-in, sync and relay on one origin, told apart by path. */
 export async function startCloud({
   port = 0,
   now = Date.now,
   routes = [] as Route[],
 } = {}): Promise<LoopbackCloud> {
   const sync = new SyncRules(now);
-  const accounts = new Accounts(({ deviceId }) => sync.freeClaimsOf(deviceId));
-  const all = [...routes, requireProtocol, accountRoutes(accounts), syncRoutes(sync, accounts)];
+  const accounts = new Accounts((device) => {
+    sync.freeClaimsOf(device.deviceId);
+    doorbells.end(device);
+  });
+  const doorbells = new Doorbells(accounts);
+  const relay = new RelayRules((connection) => doorbells.ring(connection), now);
+  const all = [
+    ...routes,
+    requireProtocol,
+    accountRoutes(accounts),
+    syncRoutes(sync, accounts),
+    relayRoutes(relay, accounts, () => cloud.origin),
+    agentRoutes(relay),
+  ];
   const server = createServer(async (request, response) => {
     const chunks: Buffer[] = [];
     for await (const chunk of request) chunks.push(chunk);
@@ -65,11 +82,13 @@ export async function startCloud({
     });
     response.end(isPage || reply.body === undefined ? reply.body : JSON.stringify(reply.body));
   });
+  doorbells.listen(server);
   await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve));
   const cloud: LoopbackCloud = {
-    ...{ accounts, sync, fault: null, calls: [] },
+    ...{ accounts, sync, relay, doorbells, fault: null, calls: [] },
     origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     close() {
+      doorbells.close();
       server.closeAllConnections();
       server.close();
     },

@@ -2,8 +2,8 @@ import { EventEmitter } from 'node:events';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { eventually, recordingLogger, temporaryFolder } from '../../../../test/builders';
 import { backlog } from '../../../../test/builders/backlog';
+import { signedInAccount } from '../../../../test/builders/signedInAccount';
 import { type CloudDeviceEntry, type LoopbackCloud, loopbackCloud } from '../../../../test/stand-ins/cloud';
-import type { CloudAccountHandle } from '../cloud';
 import type { ConfigManager } from '../configManager';
 import type { LiveConnection } from '../trackerSync/claimGate';
 import { RemoteSyncService } from './remoteSyncService';
@@ -19,26 +19,11 @@ beforeEach(async () => {
 /** A computer with one project, signed in and switched on. */
 function computer(signedIn: CloudDeviceEntry = device) {
   const board = backlog();
-  const account = new EventEmitter();
-  const revocations: string[] = [];
-  let isSignedIn = true;
-  const handle = Object.assign(account, {
-    getDevice: () => (isSignedIn ? { ...signedIn, origin: cloud.origin } : null),
-    getToken: () => (isSignedIn ? signedIn.token : null),
-    getState: () => (isSignedIn ? 'ok' : 'revoked'),
-    deviceName: () => null,
-    markRevoked(reason: string) {
-      isSignedIn = false;
-      revocations.push(reason);
-    },
-    onBeforeSignOut: () => () => {},
-    requestAccountRefresh: () => {},
-    ...{ fetch, appVersion: '1' },
-  }) as unknown as CloudAccountHandle;
+  const { account, revocations } = signedInAccount(cloud, signedIn);
   const settings = new EventEmitter();
   let isOn = true;
   const sync = new RemoteSyncService({
-    ...{ db: board.db, router: board.router, cloud: handle, logger: recordingLogger() },
+    ...{ db: board.db, router: board.router, cloud: account, logger: recordingLogger() },
     configManager: Object.assign(settings, {
       isRemoteSyncAvailable: () => true,
       isRemoteSyncEnabled: () => isOn,
