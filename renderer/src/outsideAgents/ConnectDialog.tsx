@@ -43,8 +43,10 @@ export function ConnectDialog({ agent }: { agent?: PersistentAgentView }) {
   const connectors = useConnectors().data;
   const bridge = connectors?.find(({ definition }) => definition.kind === 'bridge');
   const [name, setName] = useState('');
-  const [vendor, setVendor] = useState<AgentVendor>('other');
-  const [transport, setTransport] = useState<BridgeTransport>(BRIDGE_DEFAULT_TRANSPORT);
+  const [vendor, setVendor] = useState<AgentVendor>(agent?.vendor ?? 'other');
+  const [chosen, setTransport] = useState<BridgeTransport>();
+  const transport =
+    chosen ?? BRIDGE_DEFAULT_TRANSPORT[isOneOf(BRIDGE_AGENT_VENDORS, vendor) ? vendor : 'other'];
   const [refusal, setRefusal] = useState<string>();
   const [isBusy, setBusy] = useState(false);
   const close = () => connecting.set(undefined);
