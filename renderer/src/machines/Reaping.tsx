@@ -50,7 +50,7 @@ export function Reaping({ projectId, selection, about, onClose }: ReapingProps) 
   return (
     <Confirmation
       question={`${questionOf(manifest)}?`}
-      confirm={end.isPending ? 'Ending' : manifest.targets[0]?.kind === 'worktree' ? 'End and delete' : 'End'}
+      confirm={end.isPending ? 'Ending' : deedOf(manifest)}
       keep="Keep"
       onConfirm={() => !end.isPending && end.mutate(manifest.id)}
       onKeep={onClose}
@@ -59,6 +59,12 @@ export function Reaping({ projectId, selection, about, onClose }: ReapingProps) 
       {[about, ...lossesOf(manifest)].filter(Boolean).join(' ')}
     </Confirmation>
   );
+}
+
+function deedOf({ targets }: ReapManifest): string {
+  const [first, last] = [targets[0], targets.at(-1)]; // worktrees come first
+  if (first?.kind !== 'worktree') return 'End';
+  return last?.kind === 'worktree' ? 'Delete' : 'End and delete';
 }
 
 /** "End 11 processes, delete 2 worktrees" */

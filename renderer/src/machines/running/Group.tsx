@@ -30,7 +30,7 @@ export function Group({ projectId, group, machineBytes }: GroupProps) {
           {mark}
           <b>{name}</b> <span className="dim">{about}</span>
         </td>
-        <Figures of={loadOf(processes, machineBytes)} />
+        <Figures of={loadOf(processes, machineBytes)} machineBytes={machineBytes} />
         <td className="num">
           {group.kind !== 'nobody' && (
             <Button look="bare" isSmall aria-label={`End ${name}`} onClick={() => setEnding(true)}>
@@ -57,7 +57,7 @@ export function Group({ projectId, group, machineBytes }: GroupProps) {
             <code>{program}</code>
           </td>
           <td className="dim">{partInWords(program, same)}</td>
-          <Figures of={loadOf(same, machineBytes)} />
+          <Figures of={loadOf(same, machineBytes)} machineBytes={machineBytes} />
           <td />
         </tr>
       ))}
@@ -65,11 +65,14 @@ export function Group({ projectId, group, machineBytes }: GroupProps) {
   );
 }
 
-function Figures({ of: { cpu, memoryBytes } }: { of: Load }) {
+/** Memory is known in thousandths of what the machine has. */
+function Figures({ of: { cpu, memoryBytes }, machineBytes }: { of: Load; machineBytes: number }) {
   return (
     <>
       <td className="num">{Math.round(cpu)}%</td>
-      <td className="num">{inBytes(Math.round(memoryBytes))}</td>
+      <td className="num">
+        {memoryBytes > 0 ? inBytes(Math.round(memoryBytes)) : `under ${inBytes(machineBytes / 1000)}`}
+      </td>
     </>
   );
 }
