@@ -93,3 +93,33 @@ test('instances beside each other leave each other alone, also after one of them
   );
   expect(others.length).toBeGreaterThan(0);
 });
+
+test('ending the agent of a workflow cancels its run, and a confirmation counts once', async () => {
+  const { page, rpc, projectId, projectPath } = await agentAtWork(() => ({ delayMs: 60_000 }));
+  const sessionId = await page.evaluate(async (project) => {
+    const session = await window.desktopApi.sessions.createQuick({ projectId: project, substrate: 'sdk' });
+    return (session.success && session.data?.sessionId) || '';
+  }, projectId);
+  const workflows = await rpc.workflows.list.query({ projectId });
+  const workflowId = workflows.find(({ name }) => name === 'planner')?.id ?? '';
+  const { runId } = await rpc.runs.start.mutate({ workflowId, projectId, sessionId });
+  const pidsOfRun = async () => {
+    const { processes } = await rpc.system.snapshot.query({ projectId });
+    return processes.flatMap((one) =>
+      one.bucket === 'owned' && one.owner?.kind === 'cli' && one.owner.sessionId === runId ? one.pid : [],
+    );
+  };
+  await eventually(async () => (await pidsOfRun()).length).toBeGreaterThan(1);
+  const selection = { kind: 'row', pids: await pidsOfRun() } as const;
+  const { manifest } = await rpc.monitorReap.resolve.mutate({ projectId, selection });
+  const { errors } = await rpc.monitorReap.execute.mutate({ manifestId: manifest.id });
+  expect(errors).toEqual([]);
+  expect((await rpc.runs.get.query({ runId })).status).toBe('canceled');
+  expect(selection.pids.filter(isRunning)).toEqual([]);
+
+  const again = rpc.monitorReap.execute.mutate({ manifestId: manifest.id });
+  await expect(again).rejects.toMatchObject({ data: { code: 'NOT_FOUND', reason: 'not_found' } });
+  const checkout = { kind: 'card', worktreePath: projectPath } as const;
+  const own = rpc.monitorReap.resolve.mutate({ projectId, selection: checkout });
+  await expect(own).rejects.toMatchObject({ data: { code: 'BAD_REQUEST', reason: 'not_reapable' } });
+});
