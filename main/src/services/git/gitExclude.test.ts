@@ -29,3 +29,22 @@ test('what the program writes stays out of the status of every worktree', async 
   expect(await exclude(temporaryFolder(), '/.agents/')).toBeNull();
   expect(logger.lines).toEqual([expect.stringMatching(/^warn: \[Test\] /)]);
 });
+
+test('a project that hides all of our folder shows again what people keep in it', async () => {
+  const project = await gitProject();
+  const file = join(project.path, '.git/info/exclude');
+  writeFileSync(file, '*.log\n.halvoran/\n*.tmp\n');
+  await ensureGitExcludeEntries(project.path, ['/.agents/'], { logger: recordingLogger(), label: '[Test]' });
+  for (const path of [
+    'artifacts/manifest.json',
+    'worktrees/a/b',
+    'prototype/index.html',
+    'interactive-mcp.json',
+  ]) {
+    project.write(`.halvoran/${path}`, 'text');
+  }
+  project.write('a.tmp', 'theirs');
+  expect(await project.git(['status', '--porcelain', '--untracked-files=all'])).toBe(
+    '?? .halvoran/artifacts/manifest.json',
+  );
+});

@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import type { LoggerLike } from '../../../../shared/types/seams';
 import { errorMessage } from '../../utils/errorMessage';
@@ -26,14 +26,23 @@ export async function ensureGitExcludeEntries(
   }
 }
 
+/** Earlier versions hid the whole folder, and with it what people keep in their project. */
+const TOO_MUCH = '.halvoran/';
+/** What nobody wants to see of it. */
+const OURS = ['worktrees/', 'prototype/', 'build-slots/', 'interactive-mcp.json'].map(
+  (name) => `/.halvoran/${name}`,
+);
+
 /** Reads and writes in one go, so that two callers never add the same line or mix theirs. */
-function appendMissingLines(file: string, lines: readonly string[]): string[] {
+function appendMissingLines(file: string, wanted: readonly string[]): string[] {
   const text = existsSync(file) ? readFileSync(file, 'utf8') : '';
-  const present = new Set(text.split(/\r?\n/));
-  const missing = [...new Set(lines)].filter((line) => !present.has(line));
+  const present = text.split(/\r?\n/);
+  const lines = present.includes(TOO_MUCH) ? [...OURS, ...wanted] : wanted;
+  const missing = [...new Set(lines)].filter((line) => !present.includes(line));
   if (missing.length === 0) return [];
-  const lineEnd = text === '' || text.endsWith('\n') ? '' : '\n';
+  const kept = text.replace(/^\.halvoran\/(\r?\n|$)/gm, '');
+  const lineEnd = kept === '' || kept.endsWith('\n') ? '' : '\n';
   mkdirSync(dirname(file), { recursive: true });
-  appendFileSync(file, `${lineEnd}${missing.join('\n')}\n`);
+  writeFileSync(file, `${kept}${lineEnd}${missing.join('\n')}\n`);
   return missing;
 }
