@@ -34,9 +34,9 @@ export async function agentAtWork(scenario: Scenario) {
   }, projectId);
   const say = (text: string) =>
     page.evaluate(([id, words]) => window.desktopApi.panels.continue(id, words), [panelId, text] as const);
-  /** Ends the program in the middle of its work and starts it again. */
-  const restart = async (end: 'quit' | 'kill' = 'quit') => {
-    await app[end]();
+  /** Quits the program in the middle of its work and starts it again. */
+  const restart = async () => {
+    await app.quit();
     return (await start()).rpc.halvoran;
   };
   /** Ends it as a crash would, and answers the next one. */

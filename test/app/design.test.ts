@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { eventually } from '../builders';
 import { agentAtWork } from './agentAtWork';
@@ -17,7 +19,7 @@ test('a run hands its idea over to a design session, where a person comments, an
     letDesign = resolve;
   });
   let isHanging = false;
-  const { page, rpc, projectId, restart, git } = await agentAtWork(async (request) => {
+  const { page, rpc, projectId, crash, git } = await agentAtWork(async (request) => {
     const messages = JSON.stringify(request.body.messages);
     const design = designStep(request);
     if (design) {
@@ -79,7 +81,7 @@ test('a run hands its idea over to a design session, where a person comments, an
   await eventually(batch).toMatchObject({ status: 'dispatched', attemptCount: 1 });
 
   isHanging = false;
-  const next = await restart('kill');
+  const next = (await crash()).rpc.halvoran;
   await eventually(() => batch(next)).toMatchObject({ status: 'applied', attemptCount: 2 });
   const { draftRevision = 0, ideaVersion = 0, markdown, fresh } = (await draft(next)) ?? {};
   expect([markdown, fresh]).toEqual(['A button "Export a month".', true]);
@@ -127,5 +129,17 @@ test('a person tries a prototype, says on an element what should change, and app
   await sheet.getByRole('button', { name: 'Approve it' }).click();
   await eventually(async () => (await rpc.tasks.get.query({ taskId: ideaId }))?.body).toContain(
     '## Design spec',
+  );
+
+  // Whoever designs the idea once more goes on from there.
+  const worktreePath = await page.evaluate(
+    async ([project, designIdeaId]) => {
+      const answer = await window.desktopApi.sessions.createQuick({ projectId: project, designIdeaId });
+      return (answer.success && answer.data?.worktreePath) || '';
+    },
+    [projectId, ideaId] as const,
+  );
+  expect(readFileSync(join(worktreePath, '.halvoran/prototype/index.html'), 'utf8')).toContain(
+    'Export a month',
   );
 });

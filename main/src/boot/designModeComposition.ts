@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { cpus, loadavg } from 'node:os';
 import { DESIGN_KICKOFF_PROMPT } from '../../../shared/types/designKickoff';
+import { DESIGN_FEEDBACK_ATYPES as PROTOTYPE_TYPES } from '../../../shared/types/feedback';
 import { loadCanonicalPrototypeHtml } from '../ipc/artifactHtml';
 import { registerDesignPrototypeHandlers } from '../ipc/designPrototypes';
 import { registerScriptedFrameOrigin, unregisterScriptedFrameOrigin } from '../ipc/frameNavigationGuard';
 import type { AppServices } from '../ipc/services';
 import { ArtifactRouter, type CurrentPrototype } from '../orchestrator/artifactRouter';
+import { findEntityById } from '../orchestrator/backlog/entityTable';
 import { makeDatabaseLike } from '../orchestrator/databaseLike';
 import {
   DesignFeedbackOutbox,
@@ -13,11 +15,13 @@ import {
   recoverDesignHandoffs,
   registerDesignTools,
 } from '../orchestrator/design';
+import { getCurrentApprovedDesign, readApprovedPage } from '../orchestrator/design/approvedDesigns';
 import type { DesignLaunchFailure } from '../orchestrator/design/designSessionLaunch';
 import { setDesignBatchNotifier } from '../orchestrator/feedback/designBatchNotifier';
 import { FeedbackRouter } from '../orchestrator/feedbackRouter';
 import { findIdeaBusyReason } from '../orchestrator/ideaBusy';
 import { IdeaComponentRouter } from '../orchestrator/ideaComponents';
+import { listIdeaArtifactLinks } from '../orchestrator/ideaComponents/listIdeaArtifactLinks';
 import { DESIGN_MODE_OPTION } from '../orchestrator/questionGateEffects';
 import { QuestionRouter } from '../orchestrator/questionRouter';
 import { ReviewItemRouter } from '../orchestrator/reviewItemRouter';
@@ -30,6 +34,13 @@ import { errorMessage } from '../utils/errorMessage';
 import { getHalvoranSubdirectory } from '../utils/halvoranDirectory';
 import type { BootHooks } from './bootStep';
 import { quickSessionServices } from './chatComposition';
+
+declare module '../ipc/services' {
+  interface AppServices {
+    /** The page that was last made for an idea. Null for an idea without one. */
+    loadIdeaPage?: (ideaId: string) => Promise<string | null>;
+  }
+}
 
 /** Where each idea has the pages that were approved for it. */
 export const designsFolder = () => getHalvoranSubdirectory('artifacts', 'designs');
@@ -55,6 +66,7 @@ export function composeDesignMode(services: AppServices): BootHooks {
     dispatchTurn: ({ sessionId, prompt }) => sayInDesignSession(services, sessionId, prompt),
   });
   setDesignBatchNotifier((batchId) => void outbox.drive(batchId, 'sent'));
+  services.loadIdeaPage = (ideaId) => loadIdeaPage(services, ideaId);
   launchDesignSessions(services);
 
   return {
@@ -68,6 +80,20 @@ export function composeDesignMode(services: AppServices): BootHooks {
 
 function loadPage(services: AppServices, { runId, atype, committed }: CurrentPrototype) {
   return loadCanonicalPrototypeHtml(services, { runId, atype, committed });
+}
+
+async function loadIdeaPage(services: AppServices, ideaId: string): Promise<string | null> {
+  const db = makeDatabaseLike(services.databaseService);
+  const projectId = findEntityById(db, ideaId, 'idea')?.row.project_id;
+  if (projectId === undefined) return null;
+  const listForRun = (project: number, runId: string) =>
+    ArtifactRouter.getInstance().listForRun(project, runId);
+  const links = await listIdeaArtifactLinks(db, listForRun, projectId, ideaId);
+  const shown = links.find(({ component }) => component === 'prototype')?.artifact;
+  const atype = PROTOTYPE_TYPES.find((type) => type === shown?.atype);
+  const page = shown && atype ? await loadCanonicalPrototypeHtml(services, { ...shown, atype }) : null;
+  // Its session may be gone, and what was approved stays.
+  return page ?? readApprovedPage(designsFolder(), getCurrentApprovedDesign(db, ideaId));
 }
 
 function servePrototypes(services: AppServices): DesignPrototypeServerManager {

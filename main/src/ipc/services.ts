@@ -28,6 +28,7 @@ const OPTIONAL_SERVICES: Record<OptionalService, undefined> = {
   remoteSync: undefined,
   trackerSync: undefined,
   endHostedRuns: undefined,
+  loadIdeaPage: undefined,
   getRunTokens: undefined,
   reapPrototypeServers: undefined,
   reapRunArtifacts: undefined,

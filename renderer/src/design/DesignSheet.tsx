@@ -168,7 +168,7 @@ function Workbench({ session, prototype, device, isCommenting, isAsked, onLeave 
     <div className={classes('split', 'design')}>
       <div className={classes('bench', device)}>
         {/* what was tried stays as it was, and is what the comments are about */}
-        <div className="device" hidden={isCommenting}>
+        <div className="device paper" hidden={isCommenting}>
           {atype === 'interactive-prototype' ? (
             <LivePrototype runId={runId} version={version} frame={live} />
           ) : (
@@ -176,7 +176,7 @@ function Workbench({ session, prototype, device, isCommenting, isAsked, onLeave 
           )}
         </div>
         {isCommenting && (
-          <div className="device">
+          <div className="device paper">
             <FrozenPage
               key={version}
               runId={runId}

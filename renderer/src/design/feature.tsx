@@ -6,14 +6,18 @@
  *   FrozenPage.tsx     the same page held still, to point at its elements
  *   DesignAsks.tsx     asks whether this is the design
  *   startDesign.ts     opens a design session for an idea
+ *   ApprovedStage.tsx  what was approved in the end
  */
 import type { Feature } from '../features';
 import { useSessions } from '../sessions/sessionStore';
+import { ApprovedStage } from './ApprovedStage';
 import { DesignAsks } from './DesignAsks';
 import { useDesignTabs } from './designTabs';
+import { APPROVED_VIEW } from './place';
 import './design.css';
 
 export const feature: Feature = {
+  views: [{ id: APPROVED_VIEW, Stage: ApprovedStage }],
   useSessionTabs: useDesignTabs,
   Background: () =>
     useSessions()

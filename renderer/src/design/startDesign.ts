@@ -1,27 +1,43 @@
+import { Palette } from 'lucide-react';
 import type { BacklogTaskItem } from '../../../shared/types/backlog';
 import { DESIGN_KICKOFF_PROMPT } from '../../../shared/types/designKickoff';
 import type { Action } from '../actions/action';
 import { firstChat, sendToChat } from '../chat/sending';
+import { mainProcess } from '../data/mainProcess';
 import { requests } from '../data/requests';
 import { goTo } from '../frame/journey';
-import { attempt } from '../overlays/toastMessages';
+import { attempt, showToast } from '../overlays/toastMessages';
 import { PROTOTYPE_TAB } from './place';
 
-/** Opens a session in which an agent begins to design the idea, and goes there. */
-const startDesign = ({ id, project_id: projectId }: Pick<BacklogTaskItem, 'id' | 'project_id'>) =>
-  attempt(async () => {
-    const { sessionId } = await requests.sessions.createQuick({ projectId, designIdeaId: id });
-    try {
-      await sendToChat(await firstChat(sessionId), DESIGN_KICKOFF_PROMPT);
-    } catch (error) {
-      await attempt(() => requests.sessions.delete(sessionId)); // or every try would leave one behind
-      throw error;
-    }
-    goTo({ view: 'session', item: sessionId, tab: PROTOTYPE_TAB });
-  });
-
-export const designAction = (idea: BacklogTaskItem): Action => ({
+export const designAction = ({ id, project_id: projectId }: BacklogTaskItem): Action => ({
   id: 'design.start',
   label: 'Design it',
-  run: () => startDesign(idea),
+  run: () => attempt(() => startDesign(projectId, id)),
 });
+
+/** Goes on with the prototype of a run, together with an agent. */
+export const redesignAction = (runId: string, projectId: number): Action => ({
+  id: 'design.goOn',
+  label: 'Go on designing it',
+  icon: Palette,
+  run: () =>
+    attempt(async () => {
+      const idea = await mainProcess.design.resolveReopenIdea.query({ runId });
+      if (idea) return startDesign(projectId, idea.ideaId);
+      return showToast({
+        text: 'It does not belong to one idea alone. Open the one you mean on the backlog.',
+      });
+    }),
+});
+
+/** Opens a session in which an agent begins to design the idea, and goes there. */
+async function startDesign(projectId: number, designIdeaId: string): Promise<void> {
+  const { sessionId } = await requests.sessions.createQuick({ projectId, designIdeaId });
+  try {
+    await sendToChat(await firstChat(sessionId), DESIGN_KICKOFF_PROMPT);
+  } catch (error) {
+    await attempt(() => requests.sessions.delete(sessionId)); // or every try would leave one behind
+    throw error;
+  }
+  goTo({ view: 'session', item: sessionId, tab: PROTOTYPE_TAB });
+}

@@ -1,9 +1,11 @@
 import { Archive } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { isDesignFeedbackAtype } from '../../../shared/types/feedback';
 import type { Action } from '../actions/action';
 import type { Ask } from '../asks/ask';
 import { mainProcess } from '../data/mainProcess';
 import { useValue } from '../data/store';
+import { redesignAction } from '../design/startDesign';
 import type { SheetTab } from '../frame/TabbedSheets';
 import { attempt, showToast } from '../overlays/toastMessages';
 import { DocumentSheet } from './DocumentSheet';
@@ -28,7 +30,10 @@ export function useDocumentTabs(
     id: document.id,
     name: document.name,
     isUnseen: document.artifacts.some((artifact) => artifact.isNew && !hasSeen(seen, artifact)),
-    menu: [keepAction(document)],
+    menu: [
+      keepAction(document),
+      ...(isDesignFeedbackAtype(document.atype) ? [redesignAction(document.runId, projectId)] : []),
+    ],
     sheet: (
       <DocumentSheet
         document={document}

@@ -1,8 +1,10 @@
 /** The table of approved designs. An idea has one at most, and those before it stay as its history. */
 import { randomBytes } from 'node:crypto';
+import { relative } from 'node:path';
 import type { ApprovedDesign } from '../../../../shared/types/design';
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { statement } from '../../database/statement';
+import { readPrototypePage } from '../artifactSnapshots';
 
 const DESIGN = `
   SELECT id, idea_id AS ideaId, project_id AS projectId, handoff_id AS handoffId, session_id AS sessionId,
@@ -27,6 +29,14 @@ const designHistory = statement<[ideaId: string], ApprovedDesign>(
 /** The current one first, then backwards. */
 export function listApprovedDesignHistory(db: DatabaseLike, ideaId: string): ApprovedDesign[] {
   return designHistory(db).all(ideaId);
+}
+
+/** Null when there is none, or when its file is gone. */
+export async function readApprovedPage(
+  snapshotBaseDir: string,
+  design: ApprovedDesign | null,
+): Promise<string | null> {
+  return design && readPrototypePage(snapshotBaseDir, relative(snapshotBaseDir, design.snapshotPath));
 }
 
 const supersede = statement<[now: string, ideaId: string]>(

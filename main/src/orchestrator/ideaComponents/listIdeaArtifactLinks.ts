@@ -64,6 +64,7 @@ const runsOfIdea = statement<[{ ideaId: string; projectId: number }], { id: stri
   WHERE run.project_id = @projectId AND (
     run.seed_idea_id = @ideaId
     OR EXISTS (SELECT 1 FROM ${SEED_IDEAS} WHERE seed.value = @ideaId)
+    OR run.session_id IN (SELECT id FROM sessions WHERE design_idea_id = @ideaId)
     OR run.id IN (SELECT source_run_id FROM idea_components WHERE idea_id = @ideaId)
     OR run.id IN (SELECT source_run_id FROM approved_designs WHERE idea_id = @ideaId AND superseded_at IS NULL)
     OR run.id IN (

@@ -1,6 +1,10 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { statement } from '../../database/statement';
 import { ArtifactRouter } from '../../orchestrator/artifactRouter';
 import { PROTOTYPE_FOLDER } from '../../orchestrator/mcpServer';
+import { resolveWithinRoot } from '../../utils/resolveWithinRoot';
+import { writeOwnFile } from '../../utils/writeOwnFile';
 import { runClaudeSdkSessionPreflights } from '../claudeSdkPreflight';
 import type { ConfigManager } from '../configManager';
 import { ensureGitExcludeEntries } from '../git/gitExclude';
@@ -15,6 +19,7 @@ import { resolveIdeaSessionIdentity } from './ideaSession';
 
 export interface DesignSessionServices extends QuickSessionServices {
   configManager: ConfigManager;
+  loadIdeaPage?: (ideaId: string) => Promise<string | null>;
 }
 
 /** Something that the user can see to. The message is for them, as it stands. */
@@ -64,6 +69,7 @@ export async function createDesignSession(
       logger,
       label: '[DesignSession]',
     });
+    await layOutEarlierPage(services, ideaId, worktreePath);
     await ArtifactRouter.getInstance().apply(projectId, {
       ...{ op: 'create', actor: 'orchestrator', runId, isNew: false },
       atype: 'ui-prototype',
@@ -74,4 +80,18 @@ export async function createDesignSession(
     await services.discardSession(session.sessionId);
     throw error;
   }
+}
+
+/** For the agent to go on from. */
+async function layOutEarlierPage(
+  { loadIdeaPage }: DesignSessionServices,
+  ideaId: string,
+  worktreePath: string,
+): Promise<void> {
+  const page = await loadIdeaPage?.(ideaId);
+  if (!page) return;
+  // A link of the repository must not lead us out of the worktree.
+  const folder = resolveWithinRoot(worktreePath, join(worktreePath, PROTOTYPE_FOLDER), PROTOTYPE_FOLDER);
+  mkdirSync(folder, { recursive: true });
+  writeOwnFile(join(folder, 'index.html'), page);
 }

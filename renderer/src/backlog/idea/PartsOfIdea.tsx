@@ -4,8 +4,10 @@ import {
   type IdeaComponentProgress,
   type IdeaComponentState,
 } from '../../../../shared/types/ideaComponents';
+import { ActionButton } from '../../actions/ActionButton';
 import { Button } from '../../components/basics/Button';
 import { mainProcess } from '../../data/mainProcess';
+import { designAction } from '../../design/startDesign';
 import { openDocument } from '../../documents/openDocument';
 import { ChoiceMenu, type MenuChoice } from '../../overlays/ChoiceMenu';
 import { attempt } from '../../overlays/toastMessages';
@@ -42,6 +44,9 @@ export function PartsOfIdea({ idea }: { idea: BacklogTaskItem }) {
             </dt>
             <dd>
               <Judged ideaId={idea.id} part={part} />
+              {component === 'prototype' && !idea.decomposed_at && !idea.archived_at && (
+                <ActionButton look="bare" isSmall action={designAction(idea)} />
+              )}
             </dd>
           </div>
         );

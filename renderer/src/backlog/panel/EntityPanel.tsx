@@ -1,4 +1,4 @@
-import { Archive, ArchiveRestore, Split, Trash2, X } from 'lucide-react';
+import { Archive, ArchiveRestore, Palette, Split, Trash2, X } from 'lucide-react';
 import { useState } from 'react';
 import type { BacklogTaskItem, BoardStage } from '../../../../shared/types/backlog';
 import { ActionButton } from '../../actions/ActionButton';
@@ -6,6 +6,7 @@ import type { Action } from '../../actions/action';
 import { useActions } from '../../actions/keyboard';
 import { Button } from '../../components/basics/Button';
 import { Line } from '../../components/basics/Line';
+import { APPROVED_VIEW } from '../../design/place';
 import { designAction } from '../../design/startDesign';
 import { goTo } from '../../frame/journey';
 import { ActionMenu } from '../../overlays/ActionMenu';
@@ -69,6 +70,12 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
     icon: Trash2,
     run: () => setLastStep('delete'),
   };
+  const seeDesign: Action = {
+    id: 'backlog.seeDesign',
+    label: 'See the approved design',
+    icon: Palette,
+    run: () => goTo({ view: APPROVED_VIEW, item: item.id }),
+  };
   const leave: Action = {
     id: 'backlog.leave',
     label: 'Leave it to its epics',
@@ -80,10 +87,11 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
     run: () => setLastStep('leaveToEpics'),
   };
   const isOnBoard = item.type === 'idea' && !item.decomposed_at && !item.archived_at;
-  const open = item.type === 'idea' ? [openAction(item), ...(isOnBoard ? [designAction(item)] : [])] : [];
+  const open = item.type === 'idea' ? [openAction(item)] : [];
   useActions([
     ...(isEditing ? [] : [edit]),
     ...open,
+    ...(isOnBoard ? [designAction(item)] : []),
     putAway,
     { id: 'backlog.close', label: 'Close the card', keys: 'dismissOverlay', isOnlyKey: true, run: close },
   ]);
@@ -108,7 +116,7 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
             Open the session
           </Button>
         )}
-        <ActionMenu label="More" actions={[putAway, ...(isOnBoard ? [leave] : []), remove]} />
+        <ActionMenu label="More" actions={[seeDesign, putAway, ...(isOnBoard ? [leave] : []), remove]} />
         <Button look="bare" isSmall icon={X} aria-label="Close" onClick={close} />
       </div>
       {lastStep && (

@@ -1,13 +1,11 @@
-import { relative } from 'node:path';
 import { z } from 'zod';
 import { ARTIFACT_PROTOTYPE_CSP } from '../../../../../shared/types/artifacts';
 import type { DesignChangedEvent, DesignDraftStatus, ShownDesign } from '../../../../../shared/types/design';
 import type { DatabaseLike } from '../../../../../shared/types/seams';
 import { withContentPolicy } from '../../../utils/injectAfterLeadingDoctype';
 import { ArtifactRouter } from '../../artifactRouter';
-import { readPrototypePage } from '../../artifactSnapshots';
 import { findEntityById } from '../../backlog/entityTable';
-import { getCurrentApprovedDesign } from '../../design/approvedDesigns';
+import { getCurrentApprovedDesign, readApprovedPage } from '../../design/approvedDesigns';
 import { DesignHandoffService } from '../../design/designHandoff';
 import { findDesignedIdea, findSessionPrototype } from '../../design/designSession';
 import { resolveReopenIdeaId } from '../../design/flowDesignBinding';
@@ -72,7 +70,7 @@ export const designRouter = router({
       const design = idea && getCurrentApprovedDesign(db, idea.id);
       if (!idea || !design) return null;
       const { snapshotBaseDir } = DesignHandoffService.getInstance().depsBag;
-      const page = await readPrototypePage(snapshotBaseDir, relative(snapshotBaseDir, design.snapshotPath));
+      const page = await readApprovedPage(snapshotBaseDir, design);
       const { id, ref, title } = idea;
       return {
         idea: { id, ref, title },
