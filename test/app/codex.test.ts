@@ -67,6 +67,37 @@ test('a person talks with Codex, allows what it asks for, and goes on after a re
   expect(JSON.stringify(model.requests.at(-1)?.body.input)).toMatch(/Plant tea.*It grows.*Water it/);
 }, 120_000);
 
+test('a run on Codex shows what it has used, with the agents that it sends off, also after a restart', async () => {
+  let used = 0;
+  const delegate: ScriptedBlock[] = [
+    { type: 'tool', name: 'spawn_agent', namespace: 'multi_agent_v1', input: { message: 'Count the cups' } },
+  ];
+  const { start } = await withCodex((request) => {
+    const input = 1000 * 10 ** used++;
+    const isDone = JSON.stringify(request.body.input).includes('Count the cups');
+    return { usage: { input, output: 0 }, blocks: isDone ? [{ type: 'text', text: 'Done.' }] : delegate };
+  });
+  const app = await start();
+  const { workflows, runs, insights } = app.rpc.halvoran;
+  const sessionId = await app.page.evaluate(async () => {
+    const request = { projectId: 1, branchName: 'count', agentProvider: 'codex' } as const;
+    const session = await window.desktopApi.sessions.createQuick(request);
+    return (session.success && session.data?.sessionId) || '';
+  });
+  const workflowId =
+    (await workflows.list.query({ projectId: 1 })).find(({ name }) => name === 'planner')?.id ?? '';
+  const choices = { workflowId, projectId: 1, sessionId, executionModel: 'orchestrated' } as const;
+  const { runId } = await runs.start.mutate({ ...choices, agentRuntime: 'codex-sdk' });
+  await eventually(async () => (await runs.get.query({ runId })).status).toBe('awaiting_review');
+  const usage = async (rpc = insights) => (await rpc.runUsage.query({ runIds: [runId] }))[0]?.inputTokens;
+  await eventually(usage).toBe(111_000);
+  await app.quit();
+  const next = await start();
+  expect(await usage(next.rpc.halvoran.insights)).toBe(111_000);
+  await next.page.getByRole('button', { name: 'Runs', exact: true }).click();
+  await next.page.getByText('111k tokens').first().waitFor();
+}, 120_000);
+
 test('Codex on its own screen asks there, takes what is typed and said, and leaves nothing behind', async () => {
   const { path, start } = await withCodex(({ body }) =>
     JSON.stringify(body.input).includes('Water it') ? 'It is wet.' : 'It grows.',

@@ -1,4 +1,5 @@
 import { Workflow } from 'lucide-react';
+import type { RunUsageRollup } from '../../../main/src/orchestrator/insightsQueries';
 import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
 import { parseTimestamp } from '../../../shared/utils/timestamps';
 import { isTerminalStatus } from '../../../shared/workflows/runStateMachine';
@@ -21,7 +22,7 @@ import { nameOf } from '../workflows/names';
 import { useWorkflows } from '../workflows/workflowsData';
 import { PastRun } from './PastRun';
 import { placeOfRun, RUN_TAB } from './place';
-import { inDollars } from './RunFacts';
+import { costInWords } from './RunFacts';
 import { isRunAtWork, nameOfRun, runInWords } from './runInWords';
 import { useRuns, useUsage } from './runsData';
 import { openRunStart } from './starting/runRequest';
@@ -95,7 +96,7 @@ function RunList({ projectId }: { projectId: number }) {
             run={row}
             flow={workflows.find(({ id }) => id === row.workflow_id)}
             isAsking={isAsking(row)}
-            costUsd={usage.find(({ runId }) => runId === row.id)?.costUsd}
+            usage={usage.find(({ runId }) => runId === row.id)}
           />
         ) : (
           <h2 className="h4">
@@ -111,10 +112,10 @@ interface RunRowProps {
   run: WorkflowRunRow;
   flow: { name: string } | undefined;
   isAsking: boolean;
-  costUsd: number | null | undefined;
+  usage: RunUsageRollup | undefined;
 }
 
-function RunRow({ run, flow, isAsking, costUsd }: RunRowProps) {
+function RunRow({ run, flow, isAsking, usage }: RunRowProps) {
   const session = useSession(run.session_id ?? undefined);
   const { mark, words } = runInWords(run, isAsking);
   const step = run.current_step_id && keyInWords(run.current_step_id);
@@ -133,7 +134,7 @@ function RunRow({ run, flow, isAsking, costUsd }: RunRowProps) {
       </span>
       <span className="cut">{isRunAtWork(run) || isAsking ? step : words}</span>
       <span>{run.started_at && <Took from={run.started_at} to={endOf(run)} />}</span>
-      <span>{costUsd != null && inDollars(costUsd)}</span>
+      <span>{usage && costInWords(usage)}</span>
       <span>
         <Ago then={parseTimestamp(run.created_at).getTime()} />
       </span>
