@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { chmodSync, writeFileSync } from 'node:fs';
+import { chmodSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { setAgentProviderAccessResolver } from '../../../../../shared/agents';
@@ -135,6 +135,20 @@ test('a killed agent takes along what it has started, and says nothing about its
   await exit;
   expect(crashes).toEqual(['Error: Scribe process exited (code 1)']);
   await manager.killProcess('panel'); // nobody there: nothing happens
+});
+
+test('a tool that ran is not given up for one silent answer, but for a change', async () => {
+  const { manager } = scribe('true');
+  manager.CACHE_TTL = -1;
+  const path = join(temporaryFolder(), 'scribe');
+  writeFileSync(path, '');
+  const isAvailable = async () => (await manager.getCachedAvailability()).available;
+  manager.availability = { available: true, path };
+  expect(await isAvailable()).toBe(true);
+  manager.availability = { available: false, path, error: 'no answer' };
+  expect([await isAvailable(), await isAvailable()]).toEqual([true, true]);
+  rmSync(path);
+  expect(await isAvailable()).toBe(false);
 });
 
 test('the exit of a killed agent is told before its successor can start', async () => {

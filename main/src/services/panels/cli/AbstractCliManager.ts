@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events';
+import { statSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
 import {
   type AgentProvider,
@@ -73,6 +74,9 @@ export abstract class AbstractCliManager<
   readonly processes = new Map<string, CliProcessEntry>();
   availabilityCache: { result: CliAvailability; timestamp: number } | null = null;
   CACHE_TTL = 30_000;
+  private availabilityLook: Promise<CliAvailability> | undefined;
+  /** Undefined when the last look found no tool that runs. */
+  private knownToolChangedAt: number | undefined;
   /** Runs a shell line and answers what it printed. */
   execAsync: (command: string) => Promise<string> = runShellLine;
 
@@ -287,13 +291,26 @@ export abstract class AbstractCliManager<
     return interpreterAdvice(this.getCliToolName(), error);
   }
 
+  /** Agents that start together share one look. */
   async getCachedAvailability(): Promise<CliAvailability> {
     const cached = this.availabilityCache;
     if (cached && Date.now() - cached.timestamp < this.CACHE_TTL) {
       this.logger?.debug(`Using cached ${this.getCliToolName()} availability check`);
       return cached.result;
     }
-    const result = await this.testCliAvailability();
+    this.availabilityLook ??= this.lookForTool(cached?.result).finally(() => {
+      this.availabilityLook = undefined;
+    });
+    return this.availabilityLook;
+  }
+
+  /** On a busy computer a tool may not tell its version in time. One that did before, and is the same, still runs. */
+  private async lookForTool(known?: CliAvailability): Promise<CliAvailability> {
+    const found = await this.testCliAvailability();
+    const changedAt = known?.path && changeTimeOf(known.path);
+    const isSame = changedAt !== undefined && changedAt === this.knownToolChangedAt;
+    const result = !found.available && known && isSame ? known : found;
+    this.knownToolChangedAt = result.available && result.path ? changeTimeOf(result.path) : undefined;
     this.availabilityCache = { result, timestamp: Date.now() };
     return result;
   }
@@ -434,6 +451,9 @@ export function isDeliberateTermination(
   const requested = [1, 2, 15]; // SIGHUP, SIGINT, SIGTERM
   return requested.some((number) => signal === number || exitCode === 128 + number);
 }
+
+/** Undefined for a file that is gone. */
+const changeTimeOf = (path: string): number | undefined => statSync(path, { throwIfNoEntry: false })?.ctimeMs;
 
 function isRealPid(pid: number | undefined): pid is number {
   return Number.isSafeInteger(pid) && pid! > 0;
