@@ -39,7 +39,9 @@ test('a conversation stays in one process while that still fits, and outlives it
   const codex = await codexLane(() => 'Noted.');
   expect(await codex.chat('My cat is Tom')).toEqual({ resultText: 'Noted.' });
   const [first] = pids(codex);
-  expect(results(codex)).toMatchObject([{ context: { used: 10, window: expect.any(Number) } }]);
+  expect(results(codex)).toMatchObject([
+    { result: 'Noted.', context: { used: 10, window: expect.any(Number) } },
+  ]);
   await codex.chat('And my dog is Rex');
   expect(pids(codex)).toEqual([first]);
   expect(codex.manager.isPanelRunning('panel')).toBe(false);

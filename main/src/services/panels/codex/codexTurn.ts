@@ -110,6 +110,7 @@ export class CodexTurn implements BoundTurn {
       durationMs: Date.now() - this.startedAtMs,
       usage: this.usage,
       context: this.context,
+      result: this.answerText ?? undefined,
     };
     for (const projected of projectTurnSessionEvent(event, context)) {
       // A fault that ends the turn is told again by the end itself.

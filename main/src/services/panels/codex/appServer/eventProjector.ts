@@ -20,6 +20,8 @@ export interface TurnContext {
   durationMs: number;
   usage?: AgentTokenUsage;
   context?: AgentResultEvent['context'];
+  /** What the agent has said last, which is what a turn that ended well has come to. */
+  result?: string;
 }
 
 type ItemCompleted = Extract<TurnSessionEvent, { type: 'item.completed' }>;
