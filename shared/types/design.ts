@@ -1,6 +1,4 @@
 /** The design of an idea: drafted with an agent, approved by a person. */
-import type { FeatureAnswer } from './featureAnswer';
-
 export type DesignApprovalCode =
   /** The prototype has changed since the draft was written. */
   | 'stale-draft'
@@ -12,7 +10,9 @@ export type DesignApprovalCode =
   | 'unknown-draft'
   | 'already-complete';
 
-export type DesignApproval = FeatureAnswer<{ ideaId: string }, DesignApprovalCode>;
+/** The message is written for the person. */
+export type DesignApproval =
+  { ok: true; ideaId: string } | { ok: false; code: DesignApprovalCode; message: string };
 
 /** The newest draft of a design session. */
 export interface DesignDraftStatus {

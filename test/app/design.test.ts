@@ -88,7 +88,7 @@ test('a run hands its idea over to a design session, where a person comments, an
 
   const approval = { sessionId, draftRevision, expectedIdeaVersion: ideaVersion };
   expect(await next.design.approve.mutate({ ...approval, expectedIdeaVersion: 9 })).toMatchObject({
-    error: 'stale-idea-version',
+    code: 'stale-idea-version',
   });
   expect(await next.design.approve.mutate(approval)).toEqual({ ok: true, ideaId });
   expect((await next.tasks.get.query({ taskId: ideaId }))?.body).toBe(
@@ -102,7 +102,7 @@ test('a run hands its idea over to a design session, where a person comments, an
 test('a person tries a prototype, says on an element what should change, and approves the next one', {
   timeout: 180_000,
 }, async () => {
-  const { page, rpc, projectId } = await agentAtWork((request) => designStep(request) ?? 'done');
+  const { page, rpc, projectId, crash } = await agentAtWork((request) => designStep(request) ?? 'done');
   const idea = { projectId, entityType: 'idea', title: 'Export', body: 'Export a month.' } as const;
   const { taskId: ideaId } = await rpc.tasks.create.mutate(idea);
   await page.getByRole('button', { name: 'Backlog' }).click();
@@ -131,15 +131,17 @@ test('a person tries a prototype, says on an element what should change, and app
     '## Design spec',
   );
 
-  // Whoever designs the idea once more goes on from there.
-  const worktreePath = await page.evaluate(
+  // Whoever designs the idea once more goes on from there, also when the program ends before a word was said.
+  const { worktreePath, sessionId } = await page.evaluate(
     async ([project, designIdeaId]) => {
       const answer = await window.desktopApi.sessions.createQuick({ projectId: project, designIdeaId });
-      return (answer.success && answer.data?.worktreePath) || '';
+      return (answer.success && answer.data) || { worktreePath: '', sessionId: '' };
     },
     [projectId, ideaId] as const,
   );
   expect(readFileSync(join(worktreePath, '.halvoran/prototype/index.html'), 'utf8')).toContain(
     'Export a month',
   );
+  const next = (await crash()).rpc.halvoran;
+  await eventually(() => next.design.draftStatus.query({ sessionId })).toMatchObject({ fresh: true });
 });

@@ -30,6 +30,7 @@ import { pushToPage } from '../pushToPage';
 import { DesignFrameWatchdog, DesignPrototypeServerManager, FrameProcesses } from '../services/previews';
 import { createDesignSession } from '../services/sessions/designSession';
 import { validateDesignIdeaLink } from '../services/sessions/ideaLinks';
+import { inBackground } from '../utils/background';
 import { errorMessage } from '../utils/errorMessage';
 import { getHalvoranSubdirectory } from '../utils/halvoranDirectory';
 import type { BootHooks } from './bootStep';
@@ -71,7 +72,10 @@ export function composeDesignMode(services: AppServices): BootHooks {
 
   return {
     recover: { designHandoffs: () => recoverDesignHandoffs(depsBag) },
-    afterFirstPaint: () => outbox.recoverOnBoot(),
+    async afterFirstPaint() {
+      await outbox.recoverOnBoot();
+      await beginSilentSessions(services);
+    },
     pause: () => setDesignBatchNotifier(undefined),
     windowClosed: () => prototypeServers.stopAll(),
     stop: () => prototypeServers.stopAll(),
@@ -136,9 +140,28 @@ async function sayInDesignSession(services: AppServices, sessionId: string, text
   await chats.send(panel, { text, id: randomUUID() });
 }
 
+async function kickOff(services: AppServices, sessionId: string): Promise<void> {
+  const panel = await services.panelManager.createPanel({ sessionId, type: 'claude', title: 'Chat' });
+  await services.chats.open(panel);
+  await sayInDesignSession(services, sessionId, DESIGN_KICKOFF_PROMPT);
+}
+
+/** The program may have ended between the making of a design session and its first message. */
+async function beginSilentSessions(services: AppServices): Promise<void> {
+  const { databaseService, panelManager, sessionManager, logger } = services;
+  for (const { id, design_idea_id, archived } of databaseService.getAllSessions()) {
+    if (design_idea_id === null || archived) continue;
+    const chats = panelManager.getPanelsForSession(id).filter(({ type }) => type === 'claude');
+    if (chats.some((chat) => sessionManager.getPanelConversationMessages(chat.id).length > 0)) continue;
+    inBackground(`[Main] beginning the design session ${id}`, logger, () =>
+      chats.length > 0 ? sayInDesignSession(services, id, DESIGN_KICKOFF_PROMPT) : kickOff(services, id),
+    );
+  }
+}
+
 /** For a run whose gate a person answers with the wish to design the idea first. */
 function launchDesignSessions(services: AppServices): void {
-  const { databaseService, panelManager, logger } = services;
+  const { databaseService, logger } = services;
   const db = makeDatabaseLike(databaseService);
   QuestionRouter.getInstance().setDesignSessionLaunchDeps({
     validateIdeaLink(ideaId, projectId, runId) {
@@ -148,11 +171,7 @@ function launchDesignSessions(services: AppServices): void {
     },
     createDesignSession: ({ projectId, ideaId }) =>
       createDesignSession(quickSessionServices(services), ideaId, { projectId }),
-    async kickoffDesignPanel({ sessionId }) {
-      const panel = await panelManager.createPanel({ sessionId, type: 'claude', title: 'Chat' });
-      await services.chats.open(panel);
-      await sayInDesignSession(services, sessionId, DESIGN_KICKOFF_PROMPT);
-    },
+    kickoffDesignPanel: ({ sessionId }) => kickOff(services, sessionId),
     dismissSession: (sessionId) => quickSessionServices(services).discardSession(sessionId),
     reportLaunchFailure: (failure) =>
       reportLaunchFailure(failure).catch((error: unknown) => {

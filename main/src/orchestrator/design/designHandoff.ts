@@ -85,7 +85,7 @@ const OBJECTIONS: Record<DesignApprovalCode, string> = {
 };
 
 function refuse(code: DesignApprovalCode): DesignApproval {
-  return { ok: false, error: code, message: OBJECTIONS[code] };
+  return { ok: false, code, message: OBJECTIONS[code] };
 }
 
 export async function approveDesign(
@@ -137,8 +137,7 @@ export async function driveHandoffForward(deps: DesignHandoffDeps, id: string): 
     if (step) await step(deps, handoff);
     else if (handoff.state === 'complete') return { ok: true, ideaId: handoff.ideaId };
     else {
-      const { code, message } = readHandoffError(handoff);
-      return { ok: false, error: code, message };
+      return { ok: false, ...readHandoffError(handoff) };
     }
   }
 }
@@ -312,7 +311,7 @@ export async function recoverDesignHandoffs(
     try {
       const approval = await driveHandoffForward(deps, handoffId);
       counts[approval.ok ? 'completed' : 'unresolved'] += 1;
-      const outcome = approval.ok ? 'complete' : approval.error;
+      const outcome = approval.ok ? 'complete' : approval.code;
       logger.info('[designHandoff] recovered handoff', { handoffId, outcome });
     } catch (error) {
       counts.errored += 1;

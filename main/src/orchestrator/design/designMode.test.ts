@@ -57,20 +57,20 @@ async function designSession() {
 test('an approved design is kept as it was, and its spec becomes one section of the idea', async () => {
   const { db, ideaId, handoff, call, showPage, idea, approve } = await designSession();
   await call('save_design_draft', { markdown: 'No page yet' });
-  expect(await approve(1)).toMatchObject({ error: 'no-prototype' });
+  expect(await approve(1)).toMatchObject({ code: 'no-prototype' });
   await showPage(1);
   await call('save_design_draft', {
     markdown: '## Design spec\n\nA button.\n\n## Architecture design\n\nNone.',
   });
   await showPage(2);
-  expect(await approve(2)).toMatchObject({ error: 'stale-draft' });
+  expect(await approve(2)).toMatchObject({ code: 'stale-draft' });
   expect(idea()).toMatchObject({ version: 1, body: BODY });
 
   await expect(call('save_design_draft', { markdown: '```\nopen' })).rejects.toThrow('never closed');
   await call('save_design_draft', {
     markdown: '## Design spec\n\nA button.\n\n## Architecture design\n\nNone.',
   });
-  expect(await approve(3, 7)).toMatchObject({ error: 'stale-idea-version' });
+  expect(await approve(3, 7)).toMatchObject({ code: 'stale-idea-version' });
   expect(await approve(3)).toEqual({ ok: true, ideaId });
   expect(idea()).toMatchObject({
     version: 2,
@@ -79,7 +79,7 @@ test('an approved design is kept as it was, and its spec becomes one section of 
   const design = getCurrentApprovedDesign(db, ideaId);
   expect(readFileSync(design?.snapshotPath ?? '', 'utf8')).toBe('<p>2</p>');
   expect(handoff.announceIdeaChange).toHaveBeenCalledWith(ideaId);
-  expect(await approve(3, 2)).toMatchObject({ error: 'already-complete' });
+  expect(await approve(3, 2)).toMatchObject({ code: 'already-complete' });
 
   await call('save_design_draft', { markdown: 'Two buttons.' });
   expect(await approve(4, 2)).toMatchObject({ ok: true });

@@ -20,7 +20,7 @@ import { eventToAsyncIterable, NEVER_ABORTED } from '../streams';
 export const designRouter = router({
   /** The idea that a run's prototype belongs to, if it is exactly one. */
   resolveReopenIdea: protectedProcedure
-    .input(z.strictObject({ runId: z.string() }))
+    .input(z.strictObject({ runId: z.string().min(1) }))
     .query(({ ctx, input }) => {
       const ideaId = resolveReopenIdeaId(databaseOf(ctx, 'resolveReopenIdea'), input.runId);
       return ideaId === null ? null : { ideaId };
@@ -63,7 +63,7 @@ export const designRouter = router({
     ),
   /** Of an idea, or of the idea that an epic or a task comes from. */
   approvedDesign: protectedProcedure
-    .input(z.strictObject({ entityId: z.string() }))
+    .input(z.strictObject({ entityId: z.string().min(1) }))
     .query(async ({ ctx, input: { entityId } }): Promise<ShownDesign | null> => {
       const db = databaseOf(ctx, 'approvedDesign');
       const idea = findIdeaBehind(db, entityId);
@@ -86,11 +86,15 @@ function databaseOf(ctx: RpcContext, procedure: string): DatabaseLike {
   return requireField(ctx, 'db', `[design.${procedure}]`);
 }
 
+/** An idea that is gone does not hide the one of the epic above. */
 function findIdeaBehind(db: DatabaseLike, entityId: string) {
   const entity = findEntityById(db, entityId);
   if (!entity || entity.type === 'idea') return entity?.row;
   const { originating_idea_id, parent_epic_id } = entity.row;
   const epic = parent_epic_id ? findEntityById(db, parent_epic_id, 'epic')?.row : undefined;
-  const ideaId = originating_idea_id ?? epic?.originating_idea_id;
-  return ideaId ? findEntityById(db, ideaId, 'idea')?.row : undefined;
+  for (const ideaId of [originating_idea_id, epic?.originating_idea_id]) {
+    const idea = ideaId ? findEntityById(db, ideaId, 'idea') : undefined;
+    if (idea) return idea.row;
+  }
+  return undefined;
 }
