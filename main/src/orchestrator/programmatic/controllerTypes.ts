@@ -231,6 +231,8 @@ export interface FanOutDriver {
 export interface CutOffLane {
   stepId: string;
   attempt: number;
+  /** What the step before had found wrong, for which the lane had gone back. */
+  feedback?: string;
 }
 
 export interface LaneAddress {

@@ -190,3 +190,22 @@ test('a lane that a restart cut off goes on with its step, and finished ones sta
   driver.driveLane({ runId, itemId: done, currentStepId: 'gone', allowedStepIds: ['implement'] });
   expect(lanes.readLane(batchId, done)?.currentStepId).toBeNull();
 });
+
+test('a lane that was cut off while it mended its work still knows what was wrong', async () => {
+  const { board, db, lanes, runId, run, spawns } = runOf(workflowOf(lanesStep(['implement', 'code-review'])));
+  const taskId = await board.add('task');
+  const { batchId } = lanes.createForRun(1, 'sdk', [taskId]);
+  db.prepare('UPDATE workflow_runs SET batch_id = ? WHERE id = ?').run(batchId, runId);
+  const store = (event_type: string, step: string, more: object) => {
+    const speaker = { halvoran_step_id: step, halvoran_spawn_key: `${runId}:${taskId}` };
+    const payload_json = JSON.stringify({ ...speaker, ...more });
+    insertRow(db, 'raw_events', { run_id: runId, event_type, payload_json });
+  };
+  store('system', 'code-review', { subtype: 'init' });
+  store('result', 'code-review', { result: '## Blocking\n\nThe tea is cold.\n\nREVIEW: BLOCKING' });
+  store('system', 'implement', { subtype: 'init' });
+  const place = { runId, batchId, taskId, currentStepId: 'implement' };
+  lanes.updateLane({ ...place, status: 'running', attempt: 2 });
+  await run();
+  expect(spawns.map(({ prompt }) => prompt.includes('The tea is cold.'))).toEqual([true, false]);
+});

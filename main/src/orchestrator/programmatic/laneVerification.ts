@@ -4,8 +4,6 @@ import { parseVisualTaskSection, VISUAL_TASK_HEADING } from '../verify/visualTas
 import type { VisualGateVerdict } from './controllerTypes';
 import type { FanOut } from './fanOut';
 
-export const TASK_VERIFY_STEP = 'task-verify';
-
 /** Nobody wanted the verification, so nobody misses it. */
 export const VERIFY_DISABLED_ENQUEUE_REASON = 'verification-disabled';
 

@@ -12,8 +12,14 @@ import type {
 import type { FanOut } from './fanOut';
 import { type LaneObjection, objectToEnd } from './laneEnd';
 import type { LaneReport } from './laneTriage';
-import { isVisualVerify, LaneVerification, TASK_VERIFY_STEP } from './laneVerification';
-import { extractFixGuidance, judgeCodeReview, readVerdict } from './stepVerdicts';
+import { isVisualVerify, LaneVerification } from './laneVerification';
+import {
+  CODE_REVIEW,
+  extractFixGuidance,
+  judgeCodeReview,
+  readVerdict,
+  TASK_VERIFY_STEP,
+} from './stepVerdicts';
 
 /** The first pass, and two more. */
 export const FAN_OUT_LANE_ATTEMPT_CAP = 3;
@@ -72,6 +78,7 @@ export class LaneWalk {
     if (cutOff) {
       this.index = this.whereToGoOn(cutOff.stepId);
       this.attempt = cutOff.attempt;
+      if (cutOff.feedback) this.feedback = { stepId: cutOff.stepId, text: cutOff.feedback };
     }
     const first = fanOut.inner.slice(this.index).find(({ id }) => !this.isSkipped(id));
     this.write(withoutAbsent({ status: 'running', currentStepId: first?.id }));
@@ -352,8 +359,6 @@ export class LaneWalk {
     this.fanOut.walk.log(level, `fan-out item '${this.itemId}': ${message}`);
   }
 }
-
-const CODE_REVIEW = 'code-review';
 
 function isCodeReview({ id, agent }: FanOutInnerStep): boolean {
   return id === CODE_REVIEW || agent === CODE_REVIEW;

@@ -1,10 +1,13 @@
 import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
 import { groupedBy } from '../../../../shared/utils/groupedBy';
+import { withoutAbsent } from '../../../../shared/utils/withoutAbsent';
 import { statement } from '../../database/statement';
 import { errorMessage } from '../../utils/errorMessage';
+import { selectRunTurns } from '../runs/runTurns';
 import type { SprintLaneStore } from '../sprintLaneStore';
 import { selectLaneRows } from '../sprintLanes/laneTable';
 import type { FanOutDriver, LaneWrite } from './controllerTypes';
+import { readObjection } from './stepVerdicts';
 
 const OVER_TASKS = 'tasks';
 
@@ -42,11 +45,14 @@ export function createSprintFanOutDriver(
       rowsOf(over).flatMap(({ taskId, status }) => (isSettled(status) ? [] : [taskId])),
     settledItems: (_runId, over) =>
       new Map(rowsOf(over).flatMap(({ taskId, status }) => (isSettled(status) ? [[taskId, status]] : []))),
-    cutOffItems: (_runId, over) =>
+    cutOffItems: (runId, over) =>
       new Map(
-        rowsOf(over).flatMap(({ taskId, status, currentStepId: stepId, attempts }) =>
-          status === 'running' && stepId ? [[taskId, { stepId, attempt: Math.max(attempts, 1) }]] : [],
-        ),
+        rowsOf(over).flatMap(({ taskId, status, currentStepId: stepId, attempts }) => {
+          if (status !== 'running' || !stepId) return [];
+          const last = selectRunTurns(db, runId, taskId).findLast(({ endedAt }) => endedAt);
+          const feedback = last && readObjection(last.stepId, last.text);
+          return [[taskId, withoutAbsent({ stepId, attempt: Math.max(attempts, 1), feedback })]];
+        }),
       ),
     dependencies: (_runId, over) => othersOf(prerequisites, over),
     expectedFiles: (_runId, over) => othersOf(files, over),

@@ -1,6 +1,9 @@
 /** Reads what reviewing and verifying agents decided. What stands in a fenced block decides nothing. */
 import { fenceScanner, H2_LINE_RE } from '../../../../shared/utils/markdownSections';
 
+export const CODE_REVIEW = 'code-review';
+export const TASK_VERIFY_STEP = 'task-verify';
+
 export type ReviewVerdict = 'blocking' | 'clean';
 
 const REVIEW_VERDICT = /^REVIEW:\s*(BLOCKING|CLEAN)\b/;
@@ -43,6 +46,13 @@ export function readVerdict(text: string | null): 'pass' | 'fail' | null {
 /** What the verifier of a task wants done; only whoever mends it sees it. */
 export function extractFixGuidance(text: string | null): string | null {
   return sectionBelow(text, /^##\s+fix guidance\b/i);
+}
+
+/** What an answer of one of the two holds against the task, if anything. */
+export function readObjection(stepId: string, text: string | null): string | undefined {
+  if (stepId === CODE_REVIEW) return judgeCodeReview(text)?.defects;
+  if (stepId !== TASK_VERIFY_STEP || readVerdict(text) !== 'fail') return undefined;
+  return extractFixGuidance(text) ?? undefined;
 }
 
 /** The first of the failures that the last check of a sprint lists, or null when it passed. */
