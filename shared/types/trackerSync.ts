@@ -107,6 +107,15 @@ export interface TrackerFieldOptions {
 /** Where issues of a state go on the board. "indev" is only written to the tracker, "dont" leaves them out. */
 export const MAPPING_TARGETS = ['dont', 'idea', 'ready', 'indev', 'done', 'wontdo'] as const;
 export type TrackerMappingTarget = (typeof MAPPING_TARGETS)[number];
+/** Work in progress arrives as "ready": only the runs of an item bring it into development. */
+export const TARGET_OF_GROUP: Record<TrackerStateGroup, TrackerMappingTarget> = {
+  triage: 'dont',
+  backlog: 'idea',
+  unstarted: 'ready',
+  started: 'ready',
+  completed: 'done',
+  cancelled: 'wontdo',
+};
 /** By the id of the tracker's state. */
 export type StateMapping = Record<string, TrackerMappingTarget>;
 

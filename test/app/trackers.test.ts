@@ -4,9 +4,11 @@ import type { ConnectPayload } from '../../shared/types/trackerSync';
 import { eventually, gitProject, migratedDatabaseService } from '../builders';
 import { scriptedKeychain } from '../stand-ins/scriptedKeychain';
 import { scriptedTrackers } from '../stand-ins/trackers';
+import { axeFaults } from './axeFaults';
 import { startApp } from './index';
 
-test('an issue whose answer a crash has lost is filed once, and linked after the next start', async () => {
+/** A project without a tracker, and one that waits for it. */
+async function withTrackers() {
   const trackers = await scriptedTrackers();
   const team = trackers.model.addContainer('Ferry');
   const records = migratedDatabaseService();
@@ -14,6 +16,74 @@ test('an issue whose answer a crash has lost is filed once, and linked after the
   records.close();
   const env = { PATH: scriptedKeychain().path, HALVORAN_TRACKER_API: trackers.origin };
   const options = { dataDirectory: dirname(records.getDb().name), env, isDevelopmentBuild: true };
+  return { trackers, team, project, options };
+}
+
+test('a person connects a tracker, and whatever happens on either side arrives on the other', async () => {
+  const { trackers, team, project, options } = await withTrackers();
+  const { model } = trackers;
+  const stateOf = (id: string) => team.states.find((state) => state.id === model.issue(id).stateId)?.name;
+  const cabin = model.addIssue(team.id, { title: 'Choose a cabin', description: 'Inside.\n\nOr outside.' });
+  const delays = model.addIssue(team.id, { title: 'Show delays' });
+  const app = await startApp(options);
+  const { page } = app;
+  const { tasks } = app.rpc.halvoran;
+  await tasks.create.mutate({ projectId: project.id, title: 'Show delays', entityType: 'idea' });
+  const next = () => page.getByRole('button', { name: 'Next' }).click();
+
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('button', { name: 'Connect', exact: true }).click();
+  await page.getByRole('textbox', { name: 'Key' }).fill('a wrong one');
+  await next();
+  await page.getByText('The tracker does not take this key.').waitFor();
+  await page.getByRole('textbox', { name: 'Key' }).fill(trackers.apiKey);
+  await next();
+  await page.getByRole('radio', { name: 'Ferry' }).click();
+  await page.getByText('2 issues, every one.').waitFor();
+  expect(await axeFaults(page)).toEqual([]);
+  await next();
+  await next();
+  await page.getByText('same title').waitFor();
+  await next();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: /^Connect/ })
+    .click();
+  await page.getByText('sync complete').waitFor();
+  expect(await axeFaults(page)).toEqual([]);
+
+  await page.getByRole('button', { name: 'Backlog', exact: true }).click();
+  await page.getByRole('button', { name: /Synced with Linear/ }).waitFor();
+  expect(await page.getByText('Show delays').count()).toBe(1);
+  await page.getByText('Choose a cabin').click();
+  await page.getByRole('link', { name: 'FER-1' }).waitFor();
+  await page.getByText('Or outside.').waitFor();
+  const began = Date.now();
+  await page.getByRole('button', { name: 'Stage: Idea' }).click();
+  await page.getByRole('menuitemradio', { name: 'Done' }).click();
+  await eventually(() => stateOf(cabin.id)).toBe('Done');
+  expect(Date.now() - began).toBeLessThan(15_000);
+
+  const items = await tasks.list.query({ projectId: project.id, withoutBodies: true });
+  const { id: taskId } = items.find(({ title }) => title === 'Show delays')!;
+  await tasks.update.mutate({ projectId: project.id, taskId, title: 'Show all delays' });
+  model.edit(delays.id, { title: 'Show long delays' });
+  await page.getByRole('button', { name: /Synced with Linear/ }).click();
+  await page.getByRole('button', { name: 'Sync now' }).click();
+  await page.getByRole('button', { name: 'Take Linear’s' }).last().click();
+  await eventually(async () => (await tasks.get.query({ taskId }))?.title).toBe('Show long delays');
+
+  trackers.apiKey = 'renewed';
+  await tasks.archive.mutate({ projectId: project.id, taskId, archived: true });
+  await page.getByRole('button', { name: 'Sync now' }).click();
+  await page.getByRole('button', { name: 'New key' }).last().click();
+  await page.getByRole('textbox', { name: 'New key' }).fill('renewed');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Pause' }).waitFor();
+});
+
+test('an issue whose answer a crash has lost is filed once, and linked after the next start', async () => {
+  const { trackers, team, project, options } = await withTrackers();
   const app = await startApp(options);
   const { tracker, tasks } = app.rpc.halvoran;
   const payload: ConnectPayload = {

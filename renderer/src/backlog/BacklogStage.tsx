@@ -12,6 +12,7 @@ import { Sheet, SheetHead } from '../frame/Sheet';
 import { matching } from '../overlays/palette/findings';
 import { NoProject } from '../projects/NoProject';
 import { useCurrentProject } from '../projects/projects';
+import { SyncedWith } from '../trackers/SyncedWith';
 import { ArchiveList } from './ArchiveList';
 import { Board } from './Board';
 import { textOf } from './board';
@@ -94,6 +95,7 @@ function Backlog({ projectId, openId }: { projectId: number; openId: string | un
             />
           }
         >
+          <SyncedWith projectId={projectId} />
           {archived.length > 0 && (
             <Segments
               label="Which"

@@ -17,6 +17,10 @@ export function ago(then: number, now: number): string {
 const shortDate = (then: number): string =>
   new Date(then).toLocaleDateString('en-GB', { day: 'numeric', month: 'short' });
 
+/** The same within a sentence: "6 min ago", "yesterday". */
+export const agoInWords = (then: number, now: number): string =>
+  ago(then, now).replace(/ (?:min|h)$/, '$& ago');
+
 /** How long something took: "22 s", "2 min", "1 h 24 min". */
 export function duration(ms: number): string {
   if (ms < MINUTE_MS) return `${Math.max(1, Math.round(ms / 1000))} s`;

@@ -21,6 +21,8 @@ import {
   TrackerIdentityMismatchError,
   TrackerSameIssueError,
 } from './errors';
+import { fieldMappingsOf } from './fieldComparison';
+import { localPriorityForToken } from './priorityMapping';
 import {
   type ConnectionPatch,
   type ConnectionRow,
@@ -129,17 +131,22 @@ async function readIssues(adapter: TrackerAdapter, pairs: readonly ReconcilePair
 /** The first pass takes what only one of them has, and treats the rest as a conflict. */
 function linkUncompared(
   db: DatabaseLike,
-  { id: connection_id, provider }: ConnectionRow,
+  connection: ConnectionRow,
   { entityType, entityId }: ReconcilePair,
-  { externalId, identifier, url, parentExternalId }: TrackerIssue,
+  { externalId, identifier, url, parentExternalId, priority }: TrackerIssue,
 ): void {
+  const { id: connection_id, provider } = connection;
+  // Every item has a priority, though nobody may have chosen it. So the issue's counts, if it has one.
+  const local = localPriorityForToken(fieldMappingsOf(connection, null).priority, priority);
+  const isPrioritized = local !== null && local !== 'P6';
+  const baseline = { ...NEVER_COMPARED, priority: isPrioritized ? null : priority, category: null };
   upsertLink(db, {
     ...{ connection_id, provider, entity_type: entityType, entity_id: entityId },
     external_id: externalId,
     external_identifier: identifier,
     external_url: url || null,
     external_parent_id: parentExternalId,
-    baseline_json: composeBaselineJson(null, NEVER_COMPARED),
+    baseline_json: composeBaselineJson(null, baseline),
   });
 }
 

@@ -64,11 +64,10 @@ export async function runPass(
     deps.pause(connectionId);
     return { entries: [note(claim.reason)], error: claim.reason };
   }
-  return reporting(deps, connection, async (entries) => {
+  const result = await reporting(deps, connection, async (entries) => {
     const adapter = await openAdapter(deps, connection, trigger);
     const writes = await runWriteBack(deps, connection, adapter, drainKinds(connection, trigger), entries);
     if (!isStillActive(deps.db, connectionId)) return false;
-    appendHeldDirectionLines(entries, connection, trigger);
 
     const directions = inboundDirections(connection, trigger);
     const inboundDeps = inboundDepsOf(deps, adapter);
@@ -82,9 +81,12 @@ export async function runPass(
     const current = getConnection(deps.db, connectionId)!;
     const sweep = await runDeletionSweep(inboundDeps, current, directions);
     appendSweepLines(entries, sweep);
+    appendHeldDirectionLines(entries, current, trigger);
     entries.push(note(`sync complete · ${plural(countChanges(writes, inbound, sweep), 'change')}`));
     return true;
   });
+  const hasStopped = getConnection(deps.db, connectionId)?.status !== 'active';
+  return { ...result, error: result.error ?? (hasStopped ? NOT_RUNNING : null) };
 }
 
 /** Sends what has just been changed here, and reads nothing. */

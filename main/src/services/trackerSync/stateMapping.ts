@@ -4,6 +4,7 @@ import type { DatabaseLike } from '../../../../shared/types/seams';
 import {
   MAPPING_TARGETS,
   type StateMapping,
+  TARGET_OF_GROUP,
   type TrackerMappingTarget,
   type TrackerState,
   type TrackerStateGroup,
@@ -11,16 +12,6 @@ import {
 import { isRecord } from '../../../../shared/utils/isRecord';
 import { parsedJson } from '../../../../shared/utils/parsedJson';
 import { selectBoardStages } from '../../orchestrator/backlog/stages';
-
-/** Work in progress arrives as "ready": only the runs of an item bring it into development. */
-const TARGET_OF_GROUP: Record<TrackerStateGroup, TrackerMappingTarget> = {
-  triage: 'dont',
-  backlog: 'idea',
-  unstarted: 'ready',
-  started: 'ready',
-  completed: 'done',
-  cancelled: 'wontdo',
-};
 
 export function seedDefaultMapping(states: readonly TrackerState[]): StateMapping {
   return Object.fromEntries(states.map(({ id, group }) => [id, TARGET_OF_GROUP[group]]));

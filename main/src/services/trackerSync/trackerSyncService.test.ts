@@ -88,9 +88,9 @@ describe('connecting', () => {
       ...{ id, status: 'active', workspaceName: 'Ferry', sourceLabel: 'Ferry · whole team' },
       ...{ pushTarget: true, isSyncing: false, isKeyRefused: false },
       log: [
+        { line: '1 issue imported' },
         { line: 'content changes off' },
         { line: 'archive off' },
-        { line: '1 issue imported' },
         { line: 'sync complete · 1 change' },
       ],
     });
@@ -123,7 +123,7 @@ describe('connecting', () => {
   });
 
   test('links what the user calls the same, and keeps what either side knows', async () => {
-    const detailed = file('Ship the sync', { description: 'As agreed in May.' });
+    const detailed = file('Ship the sync', { description: 'As agreed in May.', priority: 1 });
     const bare = file('Print a timetable');
     trackers.model.moveTo(bare, 'Done');
     const local = await project.add('idea', { title: 'Ship the sync' });
@@ -147,9 +147,9 @@ describe('connecting', () => {
     await settled(connectionId);
     await service.syncNow(connectionId);
     expect(ideas()).toHaveLength(2);
-    expect(project.item(local).body).toBe('As agreed in May.');
+    expect(project.item(local)).toMatchObject({ body: 'As agreed in May.', priority: 'P0' });
     expect(project.item(written).stage_position).toBe(9);
-    expect(trackers.model.issue(bare).description).toBe('On A4.');
+    expect(trackers.model.issue(bare)).toMatchObject({ description: 'On A4.', priority: 3 });
   });
 });
 

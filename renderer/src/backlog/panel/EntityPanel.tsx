@@ -12,6 +12,8 @@ import { goTo } from '../../frame/journey';
 import { ActionMenu } from '../../overlays/ActionMenu';
 import { openRunStart } from '../../runs/starting/runRequest';
 import { startWith } from '../../starting/startWith';
+import { IssueLinks } from '../../trackers/IssueLinks';
+import { archiveWithIssue, useIssueLinks } from '../../trackers/linkedIssues';
 import { isTaken } from '../board';
 import { useWholeItem } from '../boardData';
 import { archive, restore } from '../deeds';
@@ -38,6 +40,7 @@ const close = () => goTo(placeOfEntity());
 /** All there is to one idea, epic or task. */
 export function EntityPanel({ item, items, stages }: EntityPanelProps) {
   const whole = useWholeItem(item);
+  const links = useIssueLinks(item);
   const [edits, changeEdits] = useEdits(item);
   const [hasBegun, setBegun] = useState(false);
   // What was left unsaved is still being written.
@@ -64,6 +67,7 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
         keys: 'e',
         run: () => archive(item),
       };
+  const putAwayWithIssue = item.archived_at ? [] : archiveWithIssue(item, links);
   const remove: Action = {
     id: 'backlog.delete',
     label: 'Delete it for good',
@@ -116,17 +120,27 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
             Open the session
           </Button>
         )}
-        <ActionMenu label="More" actions={[seeDesign, putAway, ...(isOnBoard ? [leave] : []), remove]} />
+        <ActionMenu
+          label="More"
+          actions={[seeDesign, putAway, ...putAwayWithIssue, ...(isOnBoard ? [leave] : []), remove]}
+        />
         <Button look="bare" isSmall icon={X} aria-label="Close" onClick={close} />
       </div>
       {lastStep && (
-        <LastQuestion step={lastStep} item={item} items={items} onClose={() => setLastStep(undefined)} />
+        <LastQuestion
+          step={lastStep}
+          item={item}
+          items={items}
+          links={links}
+          onClose={() => setLastStep(undefined)}
+        />
       )}
       {isEditing && whole ? (
         <EntityEditor item={whole} edits={edits} onChange={changeEdits} onClose={() => setBegun(false)} />
       ) : (
         <EntityText item={whole ?? item} />
       )}
+      <IssueLinks links={links} />
       <EntityFacts item={item} stages={stages} epics={items.filter(({ type }) => type === 'epic')} />
       {item.type === 'idea' && <PartsOfIdea idea={item} />}
       {item.memberships.map(({ id, kind, label }) => (

@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
 import { classes } from '../classes';
-import { Answers } from './Answers';
 
 interface ConflictProps {
   /** "TASK-667" */
@@ -9,11 +8,9 @@ interface ConflictProps {
   /** What differs: "title", "column". */
   part: string;
   texts: readonly [ConflictingText, ConflictingText];
-  answers: readonly { label: string }[];
   isFront?: boolean;
-  /** Once answered: "Kept ours". */
-  given?: string;
-  onAnswer: (number: number) => void;
+  /** Its answers, or the one that was given. */
+  children: ReactNode;
 }
 
 interface ConflictingText {
@@ -25,7 +22,7 @@ interface ConflictingText {
 
 /** Two texts for one thing, of which one is kept. */
 export function Conflict(props: ConflictProps) {
-  const { reference, title, part, texts, answers, isFront, given, onAnswer } = props;
+  const { reference, title, part, texts, isFront, children } = props;
   return (
     <article className={classes('clash', isFront && 'live')}>
       <header>
@@ -41,11 +38,7 @@ export function Conflict(props: ConflictProps) {
           </div>
         ))}
       </div>
-      {given ? (
-        <p className="given">{given}</p>
-      ) : (
-        <Answers answers={answers} isFront={isFront} onAnswer={onAnswer} />
-      )}
+      {children}
     </article>
   );
 }

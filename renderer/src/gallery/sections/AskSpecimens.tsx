@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { AskCall } from '../../asks/AskCall';
 import { AskCard } from '../../asks/AskCard';
 import { AskFoot } from '../../asks/AskFoot';
+import { Answers } from '../../components/asks/Answers';
 import { Confirmation } from '../../components/asks/Confirmation';
 import { Conflict } from '../../components/asks/Conflict';
 import { Proposal } from '../../components/asks/Proposal';
@@ -85,14 +86,16 @@ function Conflicts() {
         ),
       },
     ],
-    answers: [{ label: 'Keep ours' }, { label: 'Take Linear’s' }],
-    onAnswer: keep,
   } as const;
+  const answers = [{ label: 'Keep ours' }, { label: 'Take Linear’s' }];
   return (
-    <Specimen label="Conflicts: front, queued, answered">
-      <Conflict {...conflict} isFront />
-      <Conflict {...conflict} given={given} />
-      <Conflict {...conflict} given="Kept ours" />
+    <Specimen label="Conflicts: front, queued and then answered">
+      <Conflict {...conflict} isFront>
+        <Answers answers={answers} isFront onAnswer={keep} />
+      </Conflict>
+      <Conflict {...conflict}>
+        {given ? <p className="given">{given}</p> : <Answers answers={answers} onAnswer={keep} />}
+      </Conflict>
     </Specimen>
   );
 }

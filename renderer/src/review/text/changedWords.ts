@@ -44,7 +44,7 @@ interface WordChange {
 }
 
 /** Undefined for texts that have less than half of the shorter one in common. */
-function changeBetween(before: string, after: string): WordChange | undefined {
+export function changeBetween(before: string, after: string): WordChange | undefined {
   const [old, now] = [wordsOf(before), wordsOf(after)];
   const shorter = Math.min(old.length, now.length);
   let first = 0;

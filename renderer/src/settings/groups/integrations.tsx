@@ -8,6 +8,7 @@ import { Line } from '../../components/basics/Line';
 import { Placeholder } from '../../components/states/Placeholder';
 import { queries } from '../../data/mainProcess';
 import { attempt } from '../../overlays/toastMessages';
+import { trackers } from '../../trackers/trackerSettings';
 import { PickFile, PickFolder } from '../entries/picking';
 import { asLines, asText, written } from '../entries/written';
 import { member } from '../held';
@@ -94,6 +95,7 @@ export const integrations: SettingsGroup = {
   sections: [
     { title: 'Agents on this computer', Head: LookAgain, settings: AGENT_PROVIDERS.map(agentTool) },
     { title: 'New sessions start with', isBeside: true, settings: sessionStart },
+    trackers,
     { title: 'Tool servers of Claude Code', settings: [toolServers] },
     { title: 'Plugins of Claude Code', settings: [plugins] },
     machines,

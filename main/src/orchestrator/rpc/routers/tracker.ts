@@ -32,7 +32,10 @@ const trackerCodes = codeTable(TrackerError, {
   tracker_same_issue: 'BAD_REQUEST',
 });
 
-async function ask<Answer>(context: RpcContext, question: (trackers: TrackerSyncFacade) => Answer) {
+async function ask<Answer>(
+  context: RpcContext,
+  question: (trackers: TrackerSyncFacade) => Answer,
+): Promise<Awaited<Answer>> {
   const trackers = requireField(context, 'trackerSync');
   try {
     return await question(trackers);

@@ -1,0 +1,96 @@
+import {
+  type ConnectionSummary,
+  providerNeedsSecret,
+  type TrackerCredentials,
+  type TrackerProvider,
+} from '../../../../shared/types/trackerSync';
+import { Button } from '../../components/basics/Button';
+import { Field } from '../../components/basics/Field';
+import { mainProcess } from '../../data/mainProcess';
+import { nameOf } from '../connections';
+
+/** As the person typed it. */
+export interface AccessEntry {
+  apiKey: string;
+  baseUrl: string;
+  workspaceSlug: string;
+  /** A folder other than the project's own. */
+  folder?: { token: string; path: string };
+}
+
+export const NO_ENTRY: AccessEntry = { apiKey: '', baseUrl: '', workspaceSlug: '' };
+
+export function credentialsOf(
+  provider: TrackerProvider,
+  { apiKey, baseUrl, workspaceSlug, folder }: AccessEntry,
+  projectId: number,
+): TrackerCredentials {
+  if (!providerNeedsSecret(provider))
+    return { provider, projectId, ...(folder && { workspaceDirToken: folder.token }) } as TrackerCredentials;
+  return {
+    ...{ provider, apiKey: apiKey.trim() },
+    ...(provider === 'plane' && {
+      workspaceSlug: workspaceSlug.trim(),
+      ...(baseUrl.trim() && { baseUrl: baseUrl.trim() }),
+    }),
+  } as TrackerCredentials;
+}
+
+/** Where the person makes such a key. */
+const WHERE: Partial<Record<TrackerProvider, string>> = {
+  linear: 'Linear makes one under Settings, Security & access, Personal API keys.',
+  plane: 'Plane makes one under Profile settings, Personal access tokens.',
+  dart: 'Dart makes one under Settings, Account, Authentication token.',
+};
+
+interface AccessStepProps {
+  provider: TrackerProvider;
+  entry: AccessEntry;
+  /** Connections whose key can be used again. */
+  known: readonly ConnectionSummary[];
+  onChange: (entry: AccessEntry) => void;
+  onReuse: (connection: ConnectionSummary) => void;
+}
+
+export function AccessStep({ provider, entry, known, onChange, onReuse }: AccessStepProps) {
+  const text = (field: 'apiKey' | 'baseUrl' | 'workspaceSlug', label: string, placeholder?: string) => (
+    <Field
+      label={label}
+      placeholder={placeholder ?? label}
+      type={field === 'apiKey' ? 'password' : 'text'}
+      autoFocus={field === 'apiKey'}
+      autoComplete="off"
+      spellCheck={false}
+      value={entry[field]}
+      onChange={({ currentTarget }) => onChange({ ...entry, [field]: currentTarget.value })}
+    />
+  );
+  const pick = async () => {
+    const folder = await mainProcess.tracker.wizardPickWorkspace.mutate({ provider });
+    if (folder) onChange({ ...entry, folder });
+  };
+  return (
+    <div className="access">
+      {known.map((connection) => (
+        <Button key={connection.id} isSmall onClick={() => onReuse(connection)}>
+          As {connection.actorLabel} in {connection.workspaceName}, with the key {nameOf(connection)} has
+        </Button>
+      ))}
+      {provider === 'plane' && text('workspaceSlug', 'Workspace', 'Workspace, as it stands in its address')}
+      {provider === 'plane' && text('baseUrl', 'Address', 'Address, if it is your own server')}
+      {providerNeedsSecret(provider) ? (
+        <>
+          {text('apiKey', 'Key')}
+          <p className="dim">{WHERE[provider]} It stays in this computer’s keychain.</p>
+        </>
+      ) : (
+        <div className="row-x">
+          <span className="grow cut">{entry.folder?.path ?? 'The project’s own folder'}</span>
+          <Button isSmall onClick={() => void pick()}>
+            Another folder
+          </Button>
+        </div>
+      )}
+    </div>
+  );
+}
