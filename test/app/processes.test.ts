@@ -59,7 +59,9 @@ test('what a crash has left behind ends after one confirmation, and nothing else
   await git(['mv', 'README.md', 'READ.md'], join(worktrees, 'forgotten'));
 
   const { page } = await crash();
-  const leftOver = (await openMachines(page)).getByRole('complementary', { name: 'Left over' });
+  await page.getByText('Its agents have left 1 process running').first().waitFor();
+  await page.getByRole('button', { name: 'Look at them' }).click();
+  const leftOver = page.getByRole('complementary', { name: 'Left over' });
   await leftOver.getByRole('checkbox', { name: 'sleep, in “grow-tea”', checked: true }).waitFor();
   await leftOver.getByRole('checkbox', { name: 'Worktree “forgotten”', checked: true }).waitFor();
   await leftOver.getByRole('button', { name: 'End and delete' }).click();

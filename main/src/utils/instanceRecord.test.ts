@@ -1,8 +1,9 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { getHalvoranSubdirectory } from './halvoranDirectory';
-import { writeInstanceRecord } from './instanceRecord';
+import { forgetCrashes, writeInstanceRecord } from './instanceRecord';
 import { getInstanceId } from './spawnMarker';
 
 test('a running instance has a record, one that ended cleanly has none', () => {
@@ -17,4 +18,15 @@ test('a running instance has a record, one that ended cleanly has none', () => {
   remove();
   remove();
   expect(readdirSync(folder)).toEqual([]);
+});
+
+test('a crashed instance is remembered for as long as something of it runs', async () => {
+  const folder = getHalvoranSubdirectory('instances');
+  mkdirSync(folder, { recursive: true });
+  for (const name of ['crashed', 'left-something']) writeFileSync(join(folder, `${name}.json`), '{}');
+  const env = { PATH: process.env.PATH, HALVORAN_INSTANCE: 'left-something' };
+  const left = spawn('sleep', ['60'], { env, stdio: 'ignore' });
+  onTestFinished(() => void left.kill());
+  await forgetCrashes();
+  expect(readdirSync(folder)).toEqual(['left-something.json']);
 });

@@ -8,9 +8,11 @@ import { MonitorCog } from 'lucide-react';
 import type { Feature } from '../features';
 import { goTo } from '../frame/journey';
 import { MachinesStage } from './MachinesStage';
+import { useLeftoverNotice } from './useLeftoverNotice';
 
 export const feature: Feature = {
   views: [{ id: 'machines', Stage: MachinesStage }],
+  Background: useLeftoverNotice,
   actions: [
     {
       id: 'machines.open',
