@@ -86,6 +86,9 @@ test('a run hands its idea over to a design session, where a person comments, an
   const { draftRevision = 0, ideaVersion = 0, markdown, fresh } = (await draft(next)) ?? {};
   expect([markdown, fresh]).toEqual(['A button "Export a month".', true]);
 
+  // Kept in the project, it is still the same page.
+  await next.artifacts.commit.mutate({ artifactId: prototype.id });
+  expect(await draft(next)).toMatchObject({ fresh: true });
   const approval = { sessionId, draftRevision, expectedIdeaVersion: ideaVersion };
   expect(await next.design.approve.mutate({ ...approval, expectedIdeaVersion: 9 })).toMatchObject({
     code: 'stale-idea-version',
@@ -121,10 +124,15 @@ test('a person tries a prototype, says on an element what should change, and app
   await sheet.getByRole('textbox').fill('Say what is exported');
   await page.keyboard.press('Enter');
   await sheet.getByText('Not sent yet').waitFor();
+  // The same without a mouse.
+  await still.locator('body').press('j');
+  await still.locator('body').press('Enter');
+  await sheet.getByRole('textbox').fill('Larger');
+  await page.keyboard.press('Enter');
   expect(await axeFaults(page)).toEqual([]);
-  await sheet.getByRole('button', { name: 'Send a comment' }).click();
+  await sheet.getByRole('button', { name: 'Send 2 comments' }).click();
   await still.getByRole('button', { name: 'Export a month' }).waitFor();
-  await sheet.getByText('Changed').waitFor();
+  await sheet.getByText('Changed').first().waitFor();
 
   await sheet.getByRole('button', { name: 'Approve it' }).click();
   await eventually(async () => (await rpc.tasks.get.query({ taskId: ideaId }))?.body).toContain(

@@ -88,7 +88,7 @@ export function CommentMargin(props: CommentMarginProps) {
       {told.comments.length === 0 && !writing && (
         <p className="dim">
           {isCommenting
-            ? 'Click what should change, and say how.'
+            ? 'Click what should change, and say how. Without a mouse, J and K go from element to element.'
             : 'Try the page. To say what should change, switch to “Comment”.'}
         </p>
       )}

@@ -14,8 +14,10 @@ import { Quiet } from '../components/states/Quiet';
 import { Strip } from '../components/states/Strip';
 import { mainProcess } from '../data/mainProcess';
 import { requests } from '../data/requests';
+import { keepAction } from '../documents/documentTabs';
 import { PrototypePage } from '../documents/kinds/PrototypePage';
 import { Sheet } from '../frame/Sheet';
+import { ActionMenu } from '../overlays/ActionMenu';
 import { attempt } from '../overlays/toastMessages';
 import { isBusy } from '../sessions/railGroups';
 import { SessionHead } from '../sessions/SessionHead';
@@ -54,9 +56,15 @@ export function DesignSheet({ session }: { session: Session }) {
         ]
       : [],
   );
+  const keep =
+    prototype &&
+    keepAction({
+      name: 'Prototype',
+      artifacts: [{ id: prototype.artifactId, committed: prototype.committed }],
+    });
   const head = (
     <SessionHead session={session}>
-      {prototype && (
+      {prototype && keep && (
         <>
           {draft?.approved && draft.fresh && <span className="dim">Approved</span>}
           <Segments
@@ -82,6 +90,7 @@ export function DesignSheet({ session }: { session: Session }) {
             value={device}
             onChange={setDevice}
           />
+          <ActionMenu label="More about the page" actions={[keep]} />
         </>
       )}
     </SessionHead>

@@ -1,5 +1,6 @@
 import { Archive } from 'lucide-react';
 import type { ReactNode } from 'react';
+import type { Artifact } from '../../../shared/types/artifacts';
 import { isDesignFeedbackAtype } from '../../../shared/types/feedback';
 import type { Action } from '../actions/action';
 import type { Ask } from '../asks/ask';
@@ -45,7 +46,14 @@ export function useDocumentTabs(
   }));
 }
 
-const keepAction = ({ name, artifacts }: RunDocument): Action => ({
+/** Copies what a run has made into the project. */
+export const keepAction = ({
+  name,
+  artifacts,
+}: {
+  name: string;
+  artifacts: readonly Pick<Artifact, 'id' | 'committed'>[];
+}): Action => ({
   id: 'documents.keep',
   label: 'Keep in the project',
   icon: Archive,

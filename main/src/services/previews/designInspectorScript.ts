@@ -109,8 +109,18 @@ export const DESIGN_INSPECTOR_SCRIPT_TEMPLATE = `<script nonce="${DESIGN_INSPECT
     pick(event.target);
   }, true);
   document.addEventListener('submit', stop, true);
+  // For those without a mouse: from element to element, and Enter for the one that is marked.
+  const step = (by) => {
+    const places = [...document.body.querySelectorAll('[data-design-id], h1, h2, h3, p, li, img, button, a, input')]
+      .filter((element) => element.checkVisibility());
+    const next = places[places.indexOf(pointedAt) + by] ?? places[0];
+    next?.scrollIntoView({ block: 'nearest' });
+    if (next) point(next);
+  };
   document.addEventListener('keydown', (event) => {
-    if (event.key === 'Enter' && document.activeElement) pick(document.activeElement);
+    if (event.key === 'Enter') pick(pointedAt ?? document.body);
+    if (event.key === 'j') step(1);
+    if (event.key === 'k') step(-1);
     if (event.key === 'Escape') post('leave');
     // Tab and the keys that scroll go their way; any other would act on the page.
     if (event.key.length === 1 ? event.key !== ' ' : event.key === 'Enter') stop(event);
