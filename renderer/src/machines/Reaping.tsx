@@ -14,13 +14,15 @@ import { inProcesses } from './processes';
 interface ReapingProps {
   projectId: number;
   selection: ReapSelection;
+  /** How many processes end, where the selection names only those that have started the others. */
+  processCount?: number;
   /** What happens beyond the end of the processes: "Its agent stops in the middle of its work." */
   about?: string;
   onClose: () => void;
 }
 
 /** Says what exactly would be ended and deleted, and does it once that is confirmed. */
-export function Reaping({ projectId, selection, about, onClose }: ReapingProps) {
+export function Reaping({ projectId, selection, processCount, about, onClose }: ReapingProps) {
   const look = useMutation({
     mutationFn: () => mainProcess.monitorReap.resolve.mutate({ projectId, selection }),
   });
@@ -49,7 +51,7 @@ export function Reaping({ projectId, selection, about, onClose }: ReapingProps) 
   };
   return (
     <Confirmation
-      question={`${questionOf(manifest)}?`}
+      question={`${questionOf(manifest, processCount)}?`}
       confirm={end.isPending ? 'Ending' : deedOf(manifest)}
       keep="Keep"
       onConfirm={() => !end.isPending && end.mutate(manifest.id)}
@@ -68,9 +70,9 @@ function deedOf({ targets }: ReapManifest): string {
 }
 
 /** "End 11 processes, delete 2 worktrees" */
-function questionOf({ targets }: ReapManifest): string {
-  const processes = targets.filter(({ kind }) => kind === 'process').length;
-  const worktrees = targets.length - processes;
+function questionOf({ targets }: ReapManifest, processCount?: number): string {
+  const worktrees = targets.filter(({ kind }) => kind === 'worktree').length;
+  const processes = processCount ?? targets.length - worktrees;
   const deeds = [
     processes > 0 && `end ${inProcesses(processes)}`,
     worktrees > 0 && `delete ${counted(worktrees, 'worktree')}`,

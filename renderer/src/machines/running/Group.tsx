@@ -22,6 +22,8 @@ export function Group({ projectId, group, machineBytes }: GroupProps) {
   const [isEnding, setEnding] = useState(false);
   const { name, about, mark, consequence } = useWords(projectId, group);
   const { processes } = group;
+  // What they have started ends with them, and may come and go until somebody has confirmed.
+  const starters = processes.filter(({ ppid }) => !processes.some(({ pid }) => pid === ppid));
   const programs = group.kind === 'nobody' ? [] : countPrograms(processes);
   return (
     <tbody>
@@ -44,7 +46,8 @@ export function Group({ projectId, group, machineBytes }: GroupProps) {
           <td colSpan={5}>
             <Reaping
               projectId={projectId}
-              selection={{ kind: 'row', pids: processes.map(({ pid }) => pid) }}
+              selection={{ kind: 'row', pids: starters.map(({ pid }) => pid) }}
+              processCount={processes.length}
               about={consequence}
               onClose={() => setEnding(false)}
             />
