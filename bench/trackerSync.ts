@@ -8,9 +8,9 @@ import { selectTaskById } from '../main/src/orchestrator/backlogReadModel';
 import { TaskChangeRouter } from '../main/src/orchestrator/taskChangeRouter';
 import type { TrackerAdapter, TrackerIssue } from '../main/src/services/trackerSync/adapterTypes';
 import { PROVIDER_CAPABILITIES } from '../main/src/services/trackerSync/capabilities';
-import { runDeletionSweep } from '../main/src/services/trackerSync/deletionSweep';
-import { runInboundSync } from '../main/src/services/trackerSync/inboundSync';
-import { getConnection } from '../main/src/services/trackerSync/store';
+import { updateConnectionSettings } from '../main/src/services/trackerSync/store';
+import { TrackerSyncService } from '../main/src/services/trackerSync/trackerSyncService';
+import type { SecretStore } from '../main/src/shell';
 import { Breaths } from '../main/src/utils/workSlices';
 import { trackerConnection } from '../test/builders/trackerConnection';
 import { median, report, timeAsync } from './tools/measure';
@@ -19,12 +19,8 @@ const ISSUES = 2000;
 const QUIET_PASSES = 300;
 
 const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
-const service = new DatabaseService(join(folder, 'trackers.db'), {
-  info() {},
-  warn() {},
-  error: console.error,
-  debug() {},
-});
+const logger = { info() {}, warn() {}, error: console.error, debug() {} };
+const service = new DatabaseService(join(folder, 'trackers.db'), logger);
 const states = [
   { id: 'backlog', name: 'Backlog', color: null, group: 'backlog' },
   { id: 'done', name: 'Done', color: null, group: 'completed' },
@@ -66,6 +62,7 @@ async function measureImport(): Promise<void> {
   const idleWaits: number[] = [];
   let connected = connect(router);
   for (let round = 0; round < 3; round++) {
+    connected.stop();
     const byHand = watch(connected.projectId);
     written.push(await timeAsync(() => writeByHand(router)));
     handWaits.push(byHand.stop());
@@ -94,6 +91,7 @@ async function measureImport(): Promise<void> {
   global.gc?.();
   const grown = (process.memoryUsage().heapUsed - before) / 2 ** 20;
   const cost = `${(quiet / QUIET_PASSES).toFixed(1)} ms each`;
+  connected.stop();
   console.log(`${QUIET_PASSES} quiet passes: ${cost}, memory ${grown.toFixed(1)} MB more (20 at most)`);
 }
 
@@ -110,13 +108,22 @@ function connect(router: TaskChangeRouter) {
     listIssues: async (_: unknown, since = '') => issues.filter(({ updatedAt }) => updatedAt >= since),
     listIssueIds: async () => issues.map(({ externalId }) => externalId),
   } as unknown as TrackerAdapter;
-  const deps = { db, adapter, router, nowIso: () => new Date().toISOString() };
-  const directions = { pull: true, status: 'runs' } as const;
-  const pass = async () => {
-    await runInboundSync(deps, getConnection(db, id)!, directions);
-    await runDeletionSweep(deps, getConnection(db, id)!, directions);
+  const secrets: SecretStore = {
+    loadKey: async () => 'found',
+    isAvailable: () => true,
+    encrypt: Buffer.from,
+    decrypt: String,
   };
-  return { projectId, pass };
+  updateConnectionSettings(db, id, { secret_ciphertext: Buffer.from('key') });
+  const trackers = new TrackerSyncService({
+    ...{ db, router, secrets, logger, announce() {}, adapterFactory: () => adapter },
+  });
+  trackers.start();
+  const pass = async () => {
+    const { error } = await trackers.syncConnection(id);
+    if (error) throw new Error(error);
+  };
+  return { projectId, pass, stop: () => trackers.stop() };
 }
 
 async function writeByHand(router: TaskChangeRouter): Promise<void> {
