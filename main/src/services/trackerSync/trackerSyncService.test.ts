@@ -1,7 +1,10 @@
+import Database from 'better-sqlite3';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { ConnectPayload, TrackerChange } from '../../../../shared/types/trackerSync';
 import { type Backlog, backlog, eventually, recordingLogger } from '../../../../test/builders';
 import { type Container, type ScriptedTrackers, scriptedTrackers } from '../../../../test/stand-ins/trackers';
+import { ReviewItemRouter } from '../../orchestrator/reviewItemRouter';
+import { TaskChangeRouter } from '../../orchestrator/taskChangeRouter';
 import type { SecretStore } from '../../shell';
 import type { ClaimDecision } from './claimGate';
 import { getConnection, listUnresolvedOutbox, readSecret } from './store';
@@ -28,17 +31,23 @@ beforeEach(async () => {
   project = backlog();
   trackers = await scriptedTrackers();
   team = trackers.model.addContainer('Ferry');
-  service = new TrackerSyncService({
-    ...{ db: project.db, router: project.router, secrets, logger: recordingLogger() },
+  service = startService(project);
+});
+
+function startService({ db, router }: Pick<Backlog, 'db' | 'router'>): TrackerSyncService {
+  const started = new TrackerSyncService({
+    ...{ db, router, secrets, logger: recordingLogger() },
+    reviewRouter: ReviewItemRouter.initialize(db),
     announce: (change) => changes.push(change),
     adapterFactory: createAdapterFactory(trackers.origin),
   });
-  service.start();
+  started.start();
   onTestFinished(async () => {
-    service.stop();
-    await service.idle();
+    started.stop();
+    await started.idle();
   });
-});
+  return started;
+}
 
 const payload = (given: Partial<ConnectPayload> = {}) =>
   ({
@@ -296,5 +305,80 @@ describe('an item that goes', () => {
     await service.syncNow(id);
     expect(stateOf(issue)).toBe('Backlog');
     expect(ideas()).toEqual([]);
+  });
+});
+
+describe('both sides stay equal', () => {
+  test('after a move that was taken back, of which the tracker never hears', async () => {
+    const issue = file('Choose a cabin');
+    const id = await connect();
+    const idea = ideas()[0]!.id;
+    await move(idea, 9);
+    await move(idea, 1);
+    trackers.requests.length = 0;
+    await service.syncNow(id);
+    expect(JSON.stringify(trackers.requests)).not.toContain('issueUpdate');
+    expect(stateOf(issue)).toBe('Backlog');
+  });
+
+  test.each([
+    ['local', 'Ours'],
+    ['remote', 'Theirs'],
+  ] as const)('after the user has decided for the %s title', async (choice, title) => {
+    const issue = file('Choose a cabin');
+    const id = await connect({ conflictMode: 'manual' });
+    service.updateSettings(id, { contentSyncMode: 'auto' });
+    const idea = ideas()[0]!.id;
+    await project.router.applyChange(1, { actor: 'user', taskId: idea, fields: { title: 'Ours' } });
+    trackers.model.edit(issue, { title: 'Theirs' });
+    await service.syncNow(id);
+    const [conflict] = service.conflicts(id);
+    expect(conflict).toMatchObject({ field: 'title', localValue: 'Ours', remoteValue: 'Theirs' });
+    await service.resolveConflictChoice(conflict!.id, choice);
+    await service.syncNow(id);
+    await service.syncNow(id);
+    expect([project.item(idea).title, trackers.model.issue(issue).title]).toEqual([title, title]);
+    expect(service.conflicts(id)).toEqual([]);
+  });
+
+  test('while a run works on a mirrored task', async () => {
+    const id = await connect({ conflictMode: 'manual' });
+    const idea = await project.add('idea', { title: 'From here' });
+    const task = await project.add('task', { title: 'A part', originatingIdeaId: idea });
+    await service.syncNow(id);
+    await service.syncNow(id);
+    const stageId = project.stage(7);
+    await project.router.applyChange(1, { actor: 'orchestrator', taskId: task, stageId });
+    await service.syncNow(id);
+    await service.syncNow(id);
+    const part = [...trackers.model.issues.values()].find(({ title }) => title === 'A part')!;
+    expect(stateOf(part.id)).toBe('In Progress');
+    expect(project.item(task).stage_id).toBe(stageId);
+    expect(service.conflicts(id)).toEqual([]);
+    expect(project.db.prepare('SELECT title FROM review_items').all()).toEqual([]);
+  });
+
+  test('when another computer with the same backlog takes over', async () => {
+    file('Choose a cabin');
+    const first = await connect();
+    const idea = await project.add('idea', { title: 'From here' });
+    await project.add('task', { title: 'A part', originatingIdeaId: idea });
+    const passes = async (id: string) => {
+      for (let pass = 0; pass < 3; pass++) await service.syncNow(id);
+      const items = project.db.prepare('SELECT title FROM ideas UNION ALL SELECT title FROM tasks').pluck();
+      const issues = [...trackers.model.issues.values()].map(({ title }) => title);
+      return [items.all().sort(), issues.sort()];
+    };
+    const all = ['A part', 'Choose a cabin', 'From here'];
+    expect(await passes(first)).toEqual([all, all]);
+    service.stop();
+
+    // Links and what was sent stay on the computer that had the connection.
+    const db = new Database(project.db.serialize());
+    onTestFinished(() => void db.close());
+    db.exec('DELETE FROM entity_external_links; DELETE FROM tracker_outbox; DELETE FROM tracker_connections');
+    project = { ...project, db, router: new TaskChangeRouter(db) };
+    service = startService(project);
+    expect(await passes(await connect())).toEqual([all, all]);
   });
 });
