@@ -27,6 +27,11 @@ test.each<[string, (activity: TerminalActivity) => void, string[]]>([
   ['no word that is typed and shown', (activity) => (activity.noticeInput('t'), work(activity, 300)), []],
   ['nothing that it draws by itself, as after a change of size', (activity) => work(activity, 5_000), []],
   [
+    'nothing that a terminal answers by itself',
+    (activity) => (activity.noticeInput('\u001b[1;1R'), work(activity, 5_000)),
+    [],
+  ],
+  [
     'a first message, however long the start takes',
     (activity) => (activity.begin(), vi.advanceTimersByTime(9_000)),
     ['turn-start'],

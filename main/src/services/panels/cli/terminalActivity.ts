@@ -23,6 +23,8 @@ export class TerminalActivity {
   }
 
   noticeInput(keys: string): void {
+    // Terminals answer questions of their programs by themselves, and tell where the mouse is.
+    if (keys.startsWith('\x1b') && !keys.includes('\r')) return;
     this.lastKeyAtMs = Date.now();
     if (keys.includes('\r')) this.begin();
     this.awaitSilence();
