@@ -4,18 +4,20 @@ import type { BacklogTaskItem } from '../../../shared/types/backlog';
 import type { EntityTrackerLink } from '../../../shared/types/trackerSync';
 import type { Action } from '../actions/action';
 import { archive } from '../backlog/deeds';
-import { mainProcess, queries } from '../data/mainProcess';
+import { fromSubscription, mainProcess, queries } from '../data/mainProcess';
+import { useLiveQuery } from '../data/useLiveQuery';
 import { attempt } from '../overlays/toastMessages';
 
 const { tracker } = mainProcess;
 
 const entityOf = ({ type: entityType, id: entityId }: BacklogTaskItem) => ({ entityType, entityId });
 
-/** The issues that the item is in its trackers. They come with a sync, which also changes the item. */
-export function useIssueLinks(item: BacklogTaskItem): readonly EntityTrackerLink[] {
-  const { queryKey, queryFn } = queries.tracker.linksForEntity.queryOptions(entityOf(item));
-  return useQuery({ queryKey, queryFn, staleTime: 0 }).data ?? [];
-}
+/** The issues that the item is in its trackers. */
+export const useIssueLinks = (item: BacklogTaskItem): readonly EntityTrackerLink[] =>
+  useLiveQuery(
+    queries.tracker.linksForEntity.queryOptions(entityOf(item)),
+    fromSubscription(tracker.onChanged, { projectId: item.project_id }),
+  ).data ?? [];
 
 /** Whether others with an issue would go along. */
 export const useHasLinkedParts = (item: BacklogTaskItem): boolean =>

@@ -7,7 +7,6 @@ import {
 import { Button } from '../../components/basics/Button';
 import { Field } from '../../components/basics/Field';
 import { mainProcess } from '../../data/mainProcess';
-import { nameOf } from '../connections';
 
 /** As the person typed it. */
 export interface AccessEntry {
@@ -73,7 +72,7 @@ export function AccessStep({ provider, entry, known, onChange, onReuse }: Access
     <div className="access">
       {known.map((connection) => (
         <Button key={connection.id} isSmall onClick={() => onReuse(connection)}>
-          As {connection.actorLabel} in {connection.workspaceName}, with the key {nameOf(connection)} has
+          Go on as {connection.actorLabel} in {connection.workspaceName}
         </Button>
       ))}
       {provider === 'plane' && text('workspaceSlug', 'Workspace', 'Workspace, as it stands in its address')}
