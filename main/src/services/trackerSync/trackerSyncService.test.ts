@@ -163,19 +163,14 @@ describe('connecting', () => {
 });
 
 describe('the schedule', () => {
-  test('does one pass at a time and gives everybody its result', async () => {
+  test('does one pass at a time, gives everybody its result, and writes one row when nothing is new', async () => {
+    file('Choose a cabin');
     const id = await connect();
-    trackers.requests.length = 0;
-    const results = await Promise.all([
-      service.syncConnection(id),
-      service.syncNow(id),
-      service.syncConnection(id),
-    ]);
-    expect(new Set(results).size).toBe(1);
-    const listings = trackers.requests.filter(({ body }) =>
-      JSON.stringify(body).includes('updatedAt: {'),
-    ).length;
-    expect(listings).toBeLessThanOrEqual(1);
+    const writes = project.db.prepare('SELECT total_changes()').pluck();
+    const before = writes.get() as number;
+    const asked = [service.syncConnection(id), service.syncNow(id), service.syncConnection(id)];
+    expect(new Set(await Promise.all(asked)).size).toBe(1);
+    expect(writes.get()).toBe(before + 1);
   });
 
   test('sends a burst of changes once, ten seconds after the last', async () => {
