@@ -37,7 +37,7 @@ const site = createServer(({ url }, response) =>
 );
 await new Promise<void>((listening) => site.listen(0, '127.0.0.1', listening));
 const origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
-const browsers = new WebBrowsers(join(folder, 'browsers'));
+const browsers = new WebBrowsers(join(folder, 'browsers'), () => Promise.resolve(1));
 try {
   await measureKeys();
   await measureHiddenTabs();

@@ -47,7 +47,9 @@ export function createShell({ dataDirectory, headless, browserSwitches = [] }: S
     headless,
     switches: browserSwitches,
   });
-  const webBrowsers = new WebBrowsers(join(dataDirectory, 'web'));
+  const webBrowsers = new WebBrowsers(join(dataDirectory, 'web'), async () =>
+    Number(await host.inFirstPage('devicePixelRatio')),
+  );
   const app = new DesktopApp(dataDirectory, host, webBrowsers);
   const messaging = new MessageHub();
   const net = new BrowserNet(join(dataDirectory, 'network'));

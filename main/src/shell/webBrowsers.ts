@@ -17,7 +17,11 @@ export class WebBrowsers {
   private readonly browsers = new Map<string, Promise<BrowserProcess>>();
   private readonly jars = new Map<string, Promise<string>>();
 
-  constructor(private readonly folder: string) {}
+  constructor(
+    private readonly folder: string,
+    /** How many points of the screen a pixel has, so that the pictures are as sharp as what is around them. */
+    private readonly readDensity: () => Promise<number>,
+  ) {}
 
   open(partition: string): WebPage {
     return new BrowserWebPage(this.openTarget(partition));
@@ -68,11 +72,12 @@ export class WebBrowsers {
   private async launch(name: string): Promise<BrowserProcess> {
     const profile = join(this.folder, name);
     mkdirSync(profile, { recursive: true, mode: 0o700 });
+    const density = await this.readDensity();
     const browser = await BrowserProcess.launch({
       profile,
       startUrl: 'about:blank',
       headless: true,
-      switches: [],
+      switches: [`--force-device-scale-factor=${density}`],
     });
     browser.on('exit', () => {
       this.browsers.delete(name);

@@ -11,7 +11,7 @@ import { ScriptTimeoutError } from '../utils/scriptTimeoutError';
 import { WebBrowsers } from './webBrowsers';
 import type { WebPage, WebPageEvents } from './webPage';
 
-const browsers = new WebBrowsers(join(process.env.HALVORAN_DIR as string, 'web'));
+const browsers = new WebBrowsers(join(process.env.HALVORAN_DIR as string, 'web'), () => Promise.resolve(2));
 afterAll(() => browsers.close());
 
 async function listen(server: Server): Promise<number> {
@@ -70,6 +70,14 @@ function press(page: WebPage, key: string, more: Partial<WebTabInput & { kind: '
   const stroke = { ...NO_MODIFIERS, key, code, keyCode, location: 0, text, ...more };
   page.send({ isRepeat: false, ...stroke, kind: 'keyDown' });
   page.send({ ...stroke, text: '', kind: 'keyUp' });
+}
+
+/** Of a JPEG in base64. */
+function sizeOf(picture = ''): [width: number, height: number] {
+  const bytes = Buffer.from(picture, 'base64');
+  let at = 2;
+  while (![0xc0, 0xc2].includes(bytes[at + 1] ?? 0xc0)) at += 2 + bytes.readUInt16BE(at + 2);
+  return [bytes.readUInt16BE(at + 7), bytes.readUInt16BE(at + 5)];
 }
 
 test('typing, composing, choosing from a list, copying and pasting work as with the keyboard', async () => {
@@ -161,6 +169,7 @@ test('a hidden page stands still and sends no pictures, and a crash is told', as
   const { page, told, run } = await openPage(`<p>0</p><script>
     const count = () => { document.querySelector('p').textContent++; requestAnimationFrame(count) }; count()</script>`);
   await eventually(() => told.picture?.length).toBeGreaterThan(2);
+  expect(sizeOf(told.picture?.at(-1)?.[0])).toEqual([1200, 800]); // as sharp as the screen
   page.setShown(false);
   await eventually(() => run('document.visibilityState')).toBe('hidden');
   const before = told.picture?.length;
