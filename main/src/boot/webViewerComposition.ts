@@ -43,6 +43,13 @@ export function composeWebViewer(services: AppServices): BootHooks {
     openExternal: (url) =>
       inBackground("[WebViewer] opening the user's browser", logger, () => shell.desktop.openExternal(url)),
     writeClipboard: copy,
+    async chooseFiles(isMultiple) {
+      const window = services.getMainWindow();
+      const properties = isMultiple ? (['openFile', 'multiSelections'] as const) : (['openFile'] as const);
+      return window
+        ? (await shell.desktop.showOpenDialog(window, { properties: [...properties] })).filePaths
+        : [];
+    },
     pushLook: (tabId, look) => pushToPage(`halvoran:web-tab:${tabId}`, look),
   });
   const viewer = new PersistingWebViewer(manager, new WebTabsRepository(databaseService.getDb()), (error) =>

@@ -82,7 +82,7 @@ function sizeOf(picture = ''): [width: number, height: number] {
 
 test('typing, composing, choosing from a list, copying and pasting work as with the keyboard', async () => {
   const { page, told, run } = await openPage(`<input id="name"><select><option>one<option>two</select>
-    <input id="other" onpaste="this.dataset.pasted = event.clipboardData.getData('text/plain')">`);
+    <input id="other" onpaste="this.dataset.pasted = event.clipboardData.getData('text/plain')"><input type="file">`);
   await click(page, '#name');
   press(page, 'a');
   page.send({ kind: 'compose', text: 'ni' });
@@ -97,6 +97,10 @@ test('typing, composing, choosing from a list, copying and pasting work as with 
   await eventually(() => run('other.value + "|" + other.dataset.pasted')).toBe(
     'from elsewhere|from elsewhere',
   );
+
+  page.on('filesWanted', ({ give }) => give([import.meta.filename]));
+  await click(page, '[type=file]');
+  await eventually(() => run('document.querySelector("[type=file]").files[0]?.name')).toBe('webPage.test.ts');
 
   await click(page, 'select');
   await eventually(() => run('document.querySelector("select").matches(":open")')).toBe(true);

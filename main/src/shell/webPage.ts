@@ -33,6 +33,8 @@ export type WebPageEvents = {
   copied: [text: string];
   /** The page asked for a window. It never gets one. */
   windowWanted: [wish: { url: string; byPerson: boolean }];
+  /** The person has pressed a field for files. */
+  filesWanted: [wish: { isMultiple: boolean; give: (paths: string[]) => void }];
   /** A JPEG in base64. */
   picture: [data: string];
 };
@@ -214,6 +216,11 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
     session.on('Page.windowOpen', ({ url, userGesture }) =>
       this.emit('windowWanted', { url, byPerson: userGesture }),
     );
+    session.on('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
+      const give = (files: string[]) =>
+        whileItLasts(session.send('DOM.setFileInputFiles', { files, backendNodeId }));
+      if (backendNodeId) this.emit('filesWanted', { isMultiple: mode === 'selectMultiple', give });
+    });
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name === TELL_FUNCTION) this.hear(JSON.parse(payload));
     });
@@ -226,6 +233,7 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
         worldName: ISOLATED_WORLD,
       }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: copyButtonScript }),
+      session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
     ]);
   }
 

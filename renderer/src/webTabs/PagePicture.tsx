@@ -36,10 +36,11 @@ export function PagePicture({ tab, width }: { tab: WebTabSnapshot; width: PageWi
       { sessionId },
       {
         onData(event) {
-          if (event.kind === 'chord' && event.tabId === tabId) performShortcut(event.action);
           if (event.kind === 'opened' && event.byTabId === tabId) {
-            goTo({ view: 'session', item: sessionId, tab: event.tabId });
+            return goTo({ view: 'session', item: sessionId, tab: event.tabId });
           }
+          if (event.kind === 'state' || event.tabId !== tabId) return;
+          if (event.kind === 'chord') performShortcut(event.action);
         },
       },
     );

@@ -42,6 +42,7 @@ function viewer() {
       platform: 'other',
       openExternal() {},
       writeClipboard() {},
+      chooseFiles: () => Promise.resolve([]),
       pushLook() {},
     });
     const tabs = new PersistingWebViewer(manager, repository, (error) => expect.fail(String(error)));

@@ -89,6 +89,8 @@ export interface WebViewerManagerDeps {
   platform: KeyboardPlatform;
   openExternal: (url: string) => void;
   writeClipboard: (text: string) => void;
+  /** Lets the person choose files of this computer. None when they changed their mind. */
+  chooseFiles: (isMultiple: boolean) => Promise<string[]>;
   /** Brings the look of a page to whoever shows its tab. */
   pushLook: (tabId: string, look: WebTabPicture) => void;
   clock?: () => number;
@@ -375,6 +377,10 @@ export class WebViewerManager extends EventEmitter<WebViewerEvents> {
       }),
       view.on('windowWanted', ({ url, byPerson }) => {
         if (byPerson) this.emit(WEB_VIEWER_WINDOW_WANTED, { sessionId, tabId, url });
+      }),
+      view.on('filesWanted', async ({ isMultiple, give }) => {
+        const paths = await this.deps.chooseFiles(isMultiple).catch(() => []);
+        if (paths.length > 0) give(paths);
       }),
       view.on('copied', (text) => this.deps.writeClipboard(text)),
       view.on('picture', (picture) => this.pictures.send(tabId, picture)),
