@@ -7,6 +7,7 @@ import {
 import { Button } from '../../components/basics/Button';
 import { Field } from '../../components/basics/Field';
 import { mainProcess } from '../../data/mainProcess';
+import { attempt } from '../../overlays/toastMessages';
 
 /** As the person typed it. */
 export interface AccessEntry {
@@ -49,9 +50,11 @@ interface AccessStepProps {
   known: readonly ConnectionSummary[];
   onChange: (entry: AccessEntry) => void;
   onReuse: (connection: ConnectionSummary) => void;
+  /** Makes a workspace in the folder, once none was found there. */
+  onMake: (() => void) | undefined;
 }
 
-export function AccessStep({ provider, entry, known, onChange, onReuse }: AccessStepProps) {
+export function AccessStep({ provider, entry, known, onChange, onReuse, onMake }: AccessStepProps) {
   const text = (field: 'apiKey' | 'baseUrl' | 'workspaceSlug', label: string, placeholder?: string) => (
     <Field
       label={label}
@@ -64,10 +67,11 @@ export function AccessStep({ provider, entry, known, onChange, onReuse }: Access
       onChange={({ currentTarget }) => onChange({ ...entry, [field]: currentTarget.value })}
     />
   );
-  const pick = async () => {
-    const folder = await mainProcess.tracker.wizardPickWorkspace.mutate({ provider });
-    if (folder) onChange({ ...entry, folder });
-  };
+  const pick = () =>
+    attempt(async () => {
+      const folder = await mainProcess.tracker.wizardPickWorkspace.mutate({ provider });
+      if (folder) onChange({ ...entry, folder });
+    });
   return (
     <div className="access">
       {known.map((connection) => (
@@ -88,6 +92,11 @@ export function AccessStep({ provider, entry, known, onChange, onReuse }: Access
           <Button isSmall onClick={() => void pick()}>
             Another folder
           </Button>
+          {onMake && (
+            <Button isSmall onClick={onMake}>
+              Make a workspace there
+            </Button>
+          )}
         </div>
       )}
     </div>

@@ -72,6 +72,7 @@ export function ConnectDialog({ project }: { project: ListedProject }) {
               known={accountsIn(ofTracker)}
               onChange={draft.setEntry}
               onReuse={draft.reuse}
+              onMake={draft.refusal === undefined ? undefined : draft.makeWorkspace}
             />
           </Step>
           <Step

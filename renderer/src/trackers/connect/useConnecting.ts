@@ -125,6 +125,13 @@ export function useConnecting(projectId: number) {
       setStep('access');
     },
     goOn: () => (whyNotOn ? undefined : void work(goOn[step])),
+    /** Where the folder holds no workspace yet. */
+    makeWorkspace: () =>
+      void work(async () => {
+        const credentials = credentialsOf(provider, entry, projectId);
+        await tracker.wizardInitWorkspace.mutate({ credentials });
+        await goOn.access();
+      }),
     /** With the key of a connection that stands. */
     reuse: ({ id: connectionId, workspaceName, actorLabel }: ConnectionSummary) =>
       void work(() =>
