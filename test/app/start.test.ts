@@ -1,11 +1,12 @@
 import { spawnSync } from 'node:child_process';
-import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
 import { builtProgram } from '../build';
 import { eventually, temporaryFolder } from '../builders';
 import { type RunningApp, startApp } from '.';
+import { axeFaults } from './axeFaults';
 
 const theme = ({ page }: RunningApp) => page.evaluate(() => document.documentElement.className);
 
@@ -24,6 +25,16 @@ test('the program opens its window, answers the page and quits', async () => {
   expect(left).not.toContain('sessions.db-wal'); // the file alone has all the work
   const openToOthers = left.filter((name) => statSync(join(app.dataDirectory, name)).mode & 0o077);
   expect(openToOthers).toEqual([]);
+});
+
+test('a window says when new agents could not call back', async () => {
+  const app = await startApp();
+  const { page, dataDirectory } = app;
+  await page.getByRole('button', { name: 'Start something new' }).first().waitFor();
+  rmSync(join(dataDirectory, 'sockets/orch.sock'));
+  await page.evaluate(() => window.dispatchEvent(new Event('focus'))); // or it looks within a minute
+  await page.getByText('New agents cannot reach Halvoran.').waitFor();
+  expect(await axeFaults(page)).toEqual([]);
 });
 
 test('the next start shows the window and the page as the user left them', async () => {

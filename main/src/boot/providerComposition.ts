@@ -1,3 +1,4 @@
+import { workingProviders } from '../../../shared/agents/providers';
 import { isRecord } from '../../../shared/utils/isRecord';
 import { requireCodex } from '../ipc/providers';
 import type { AppServices } from '../ipc/services';
@@ -54,10 +55,21 @@ function openUsageMeters(services: AppServices, claude: ClaudeAgentAccess): Prov
     if (isRecord(data) && data['type'] === 'rate_limit_event')
       store.recordClaudeRateLimit(data['rate_limit_info']);
   });
+  /** Nobody needs the limits of an agent that they do not use, and each answer takes a process. */
+  const requireSwitchedOn = (provider: 'claude' | 'codex') => {
+    if (!workingProviders(services.configManager.getConfig())[provider])
+      throw new Error('It is switched off.');
+  };
   const poller = new ProviderUsagePoller({
     store,
-    askClaude: () => askClaudeUsage(claude),
-    askCodex: async () => requireCodex(services).readRateLimits(),
+    askClaude: async () => {
+      requireSwitchedOn('claude');
+      return askClaudeUsage(claude);
+    },
+    askCodex: async () => {
+      requireSwitchedOn('codex');
+      return requireCodex(services).readRateLimits();
+    },
     logger,
   });
   rpcContext.providerUsage = {
