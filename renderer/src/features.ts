@@ -49,6 +49,8 @@ export interface Feature {
   RailGroups?: ComponentType;
   /** Limits, at the foot of the rail. */
   Meters?: ComponentType;
+  /** A strip across the top of every sheet, drawn only while something is wrong. */
+  Warning?: ComponentType;
   /** Always mounted: asks it brings (`useAskSource`), live data for all screens, its dialogs. */
   Background?: ComponentType;
 }

@@ -1,6 +1,6 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useContext } from 'react';
 import { Strip } from '../components/states/Strip';
-import { ToolServerStrip } from '../health/ToolServerStrip';
+import { FeaturesContext } from './FeaturesContext';
 import { useIsOnline } from './network';
 import { SheetBoundary } from './SheetBoundary';
 
@@ -17,7 +17,7 @@ export function Sheet({ head, children, foot }: SheetProps) {
   return (
     <div className="sheet">
       <OfflineStrip />
-      <ToolServerStrip />
+      <Warnings />
       <SheetBoundary>
         {head}
         {children}
@@ -25,6 +25,11 @@ export function Sheet({ head, children, foot }: SheetProps) {
       </SheetBoundary>
     </div>
   );
+}
+
+/** Features stay the same, and so do their places. */
+function Warnings() {
+  return useContext(FeaturesContext).map(({ Warning }, place) => Warning && <Warning key={place} />);
 }
 
 function OfflineStrip() {

@@ -3,10 +3,12 @@ import { useQuery } from '@tanstack/react-query';
 import { queries } from '../data/mainProcess';
 import { useWindowFocus } from '../data/useWindowFocus';
 import type { Feature } from '../features';
+import { ToolServerStrip } from './ToolServerStrip';
 
 const LOOK_AGAIN_MS = 60_000;
 
 export const feature: Feature = {
+  Warning: ToolServerStrip,
   Background: () => {
     const { refetch } = useQuery({
       ...queries.health.mcpServer.queryOptions(),
