@@ -16,11 +16,13 @@ import { mainProcess } from '../data/mainProcess';
 import { requests } from '../data/requests';
 import { keepAction } from '../documents/documentTabs';
 import { PrototypePage } from '../documents/kinds/PrototypePage';
+import { goTo } from '../frame/journey';
 import { Sheet } from '../frame/Sheet';
 import { ActionMenu } from '../overlays/ActionMenu';
 import { attempt } from '../overlays/toastMessages';
 import { isBusy } from '../sessions/railGroups';
 import { SessionHead } from '../sessions/SessionHead';
+import { CHAT_TAB } from '../sessions/useChats';
 import { CommentMargin, type WrittenComment } from './CommentMargin';
 import { captureFrame } from './capture';
 import { designAskId } from './DesignAsks';
@@ -119,7 +121,11 @@ export function DesignSheet({ session }: { session: Session }) {
           onLeave={() => setCommenting(false)}
         />
       ) : prototype === null ? (
-        <Quiet title="The page is still to come" about="It appears here as soon as the agent shows it." />
+        <Quiet title="The page is still to come" about="It appears here as soon as the agent shows it.">
+          <Button onClick={() => goTo({ view: 'session', item: session.id, tab: CHAT_TAB })}>
+            Go to the conversation
+          </Button>
+        </Quiet>
       ) : (
         <Placeholder what="The prototype" query={query} />
       )}
