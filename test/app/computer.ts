@@ -26,7 +26,7 @@ export async function computer(cloud: LoopbackCloud, letters: string): Promise<P
   return { dataDirectory, env, isDevelopmentBuild: true };
 }
 
-export async function signIn({ rpc }: RunningApp): Promise<void> {
-  await rpc.halvoran.cloud.signIn.mutate();
+export async function signIn({ rpc }: RunningApp, deviceName?: string): Promise<void> {
+  await rpc.halvoran.cloud.signIn.mutate(deviceName ? { deviceName } : undefined);
   await eventually(() => rpc.halvoran.cloud.status.query()).toMatchObject({ display: 'signed_in' });
 }

@@ -93,7 +93,9 @@ function Group({ group: { name, sections, useMissing = () => null } }: { group: 
 
 const toSection = (section: SettingsSection) => <Section key={section.title} {...section} />;
 
-function Section({ title, about, Head, settings }: SettingsSection) {
+function Section({ title, about, Head, settings, useIsShown = () => true }: SettingsSection) {
+  const isShown = useIsShown();
+  if (!isShown) return null;
   return (
     <section>
       <header className="h4">

@@ -1,4 +1,5 @@
 import { matching } from '../overlays/palette/findings';
+import { cloud } from './cloud/cloud';
 import { assistant } from './groups/assistant';
 import { browser } from './groups/browser';
 import { checks } from './groups/checks';
@@ -28,7 +29,7 @@ const GROUPS: readonly SettingsGroup[] = [
 ];
 
 export const settingsGroups = (isDevBuild: boolean): readonly SettingsGroup[] =>
-  isDevBuild ? [...GROUPS, development] : GROUPS;
+  isDevBuild ? [...GROUPS, cloud, development] : GROUPS;
 
 interface FoundSetting {
   group: SettingsGroup;

@@ -7,6 +7,7 @@
 import { Settings2 } from 'lucide-react';
 import type { Feature } from '../features';
 import { findSettings, settingsGroups } from './catalogue';
+import { CloudNews } from './cloud/CloudNews';
 import { LastingLooks } from './groups/Looks';
 import { SettingsStage } from './SettingsStage';
 import { openSettings } from './sought';
@@ -36,5 +37,10 @@ export const feature: Feature = {
             })),
     },
   ],
-  Background: LastingLooks,
+  Background: () => (
+    <>
+      <LastingLooks />
+      <CloudNews />
+    </>
+  ),
 };

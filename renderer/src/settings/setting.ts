@@ -19,6 +19,8 @@ export interface SettingsSection {
   Head?: ComponentType;
   /** Below the title, in place of a sentence with each setting. */
   about?: string;
+  /** For what mostly does not exist. */
+  useIsShown?: () => boolean;
   /** Stands in the narrow column. */
   isBeside?: boolean;
 }

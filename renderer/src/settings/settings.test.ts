@@ -53,7 +53,7 @@ test('what a person sets counts at once and after a restart, and what is wrong i
   await eventually(() => next.evaluate(() => document.documentElement.className)).toBe('dark');
   await next.getByRole('button', { name: 'Workflows' }).click();
   await eventually(() => next.getByRole('textbox', { name: 'With agents in chats' }).inputValue()).toBe('12');
-  await next.getByRole('button', { name: /back to the usual, 15$/ }).click();
+  await next.getByRole('button', { name: /usually 15, back to it$/ }).click();
   await eventually(() => stored().sprintMaxTasks).toEqual({});
 });
 

@@ -30,7 +30,7 @@ export interface CloudAccountHandle {
   /** The token in memory, or null. Never asks the keychain or the network. */
   getToken(): string | null;
   getState(): CloudAccountState;
-  /** The name of another computer of this account, null when nobody has listed it yet. */
+  /** The name of another computer of this account. Null while it is not known; `stateChanged` tells that it is. */
   deviceName(deviceId: string): string | null;
   /** For a caller whom the cloud told that this sign-in is over. */
   markRevoked(reason: string): void;

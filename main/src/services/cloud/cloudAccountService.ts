@@ -89,6 +89,8 @@ export class CloudAccountService extends EventEmitter<CloudAccountEvents> implem
   private lastAccountOkMs: number | null = null;
   private readonly beforeSignOut = new Set<() => Promise<void>>();
   private readonly deviceNames = new Map<string, string>();
+  /** Computers whose name was asked for, which happens once. */
+  private readonly soughtNames = new Set<string>();
 
   constructor(private readonly deps: CloudAccountServiceDeps) {
     super();
@@ -119,7 +121,15 @@ export class CloudAccountService extends EventEmitter<CloudAccountEvents> implem
   }
 
   deviceName(deviceId: string): string | null {
-    return this.deviceNames.get(deviceId) ?? null;
+    const known = this.deviceNames.get(deviceId);
+    if (known === undefined && this.token && !this.soughtNames.has(deviceId)) {
+      this.soughtNames.add(deviceId);
+      inBackground('[cloud] names of computers', this.deps.logger, async () => {
+        await this.listDevices();
+        if (this.deviceNames.has(deviceId)) this.tellState();
+      });
+    }
+    return known ?? null;
   }
 
   markRevoked(reason: string): void {

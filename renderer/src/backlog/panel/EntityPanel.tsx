@@ -11,6 +11,7 @@ import { designAction } from '../../design/startDesign';
 import { goTo } from '../../frame/journey';
 import { ActionMenu } from '../../overlays/ActionMenu';
 import { openRunStart } from '../../runs/starting/runRequest';
+import { OpenConflict } from '../../settings/cloud/OpenConflict';
 import { startWith } from '../../starting/startWith';
 import { IssueLinks } from '../../trackers/IssueLinks';
 import { archiveWithIssue, useIssueLinks } from '../../trackers/linkedIssues';
@@ -143,6 +144,7 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
       <IssueLinks links={links} />
       <EntityFacts item={item} stages={stages} epics={items.filter(({ type }) => type === 'epic')} />
       {item.type === 'idea' && <PartsOfIdea idea={item} />}
+      <OpenConflict projectId={item.project_id} entityId={item.id} />
       {item.memberships.map(({ id, kind, label }) => (
         <Line key={id} mark={kind === 'sprint' ? 'run' : 'check'} label={`In a ${kind}`}>
           {label}

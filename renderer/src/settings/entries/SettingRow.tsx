@@ -42,7 +42,7 @@ export function SettingRow({ of, refusal, usual, onReset, isTall, children }: Se
           look="bare"
           isSmall
           icon={RotateCcw}
-          aria-label={`${of.name}: back to the usual, ${usual}`}
+          aria-label={`${of.name}: usually ${usual}, back to it`}
           onClick={onReset}
         >
           usually {usual}

@@ -5,6 +5,14 @@ import { asText, type Reading, written } from '../entries/written';
 import { memberOf } from '../held';
 import type { SettingsGroup } from '../setting';
 
+/** The sign-in to the cloud hangs on it, too. */
+export const outsideAgentsSwitch = toggle({
+  id: 'agents.enabled',
+  name: 'Outside agents and other machines',
+  words: 'persistent agents environments hosts',
+  useHeld: memberOf('agents', 'enabled'),
+});
+
 /** What only builds for developers have. */
 export const development: SettingsGroup = {
   id: 'development',
@@ -14,18 +22,7 @@ export const development: SettingsGroup = {
       title: 'Not in releases yet',
       Head: OpenOutsideAgents,
       settings: [
-        toggle({
-          id: 'agents.enabled',
-          name: 'Outside agents and other machines',
-          words: 'persistent agents environments hosts',
-          useHeld: memberOf('agents', 'enabled'),
-        }),
-        toggle({
-          id: 'remoteSync.enabled',
-          name: 'Backlog on several computers',
-          words: 'remote sync',
-          useHeld: memberOf('remoteSync', 'enabled'),
-        }),
+        outsideAgentsSwitch,
         written({
           id: 'cloud.origin',
           name: 'Cloud service',
