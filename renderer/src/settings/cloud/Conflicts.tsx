@@ -31,7 +31,14 @@ function OneConflict({ conflict }: { conflict: ConflictView }) {
   const kinds = conflict.actions.filter((action) => action !== 'move');
   const answers = kinds.map((action) => ({ label: answerInWords(action, conflict) }));
   const choose = (number: number) => void decide(id, { kind: kinds[number - 1]! });
-  const given = pendingResolution ? 'Decided. Your other computers will hear of it.' : undefined;
+  const decision = pendingResolution ? (
+    <p className="given">Decided. Your other computers will hear of it.</p>
+  ) : (
+    <div className="row-x">
+      <Answers answers={answers} onAnswer={choose} />
+      {conflict.actions.includes('move') && <MoveThem conflictId={id} projectId={projectId} />}
+    </div>
+  );
   const [reference, title] = [entityRef ?? '', entityTitle ?? 'Without a title'];
   if (kind === 'field') {
     const [here, there] = differing(inText(current.value), inText(other.value));
@@ -40,7 +47,7 @@ function OneConflict({ conflict }: { conflict: ConflictView }) {
       { from: `${from(other)} Set aside.`, text: <Marked pieces={there} /> },
     ] as const;
     const part = FIELDS[field ?? ''] ?? (field ?? '').replaceAll('_', ' ');
-    return <Conflict {...{ reference, title, part, texts, answers, given }} onAnswer={choose} />;
+    return <Conflict {...{ reference, title, part, texts }}>{decision}</Conflict>;
   }
   return (
     <article className="clash">
@@ -49,14 +56,7 @@ function OneConflict({ conflict }: { conflict: ConflictView }) {
         <b className="cut grow">{title}</b>
       </header>
       <p>{WHAT_HAPPENED[kind] ?? 'It was changed on two computers at once.'}</p>
-      {given ? (
-        <p className="given">{given}</p>
-      ) : (
-        <div className="row-x">
-          <Answers answers={answers} onAnswer={choose} />
-          {conflict.actions.includes('move') && <MoveThem conflictId={id} projectId={projectId} />}
-        </div>
-      )}
+      {decision}
     </article>
   );
 }
