@@ -65,7 +65,7 @@ function Message({ entry: { at, level, message, source, line } }: { entry: WebCo
       <time>{TO_THE_SECOND.format(at)}</time>
       <b className={classes(level)}>{LEVELS[level]}</b>
       <span>{message}</span>
-      <i>{source && `${nameInPath(source)}:${line}`}</i>
+      <i>{source && [nameInPath(source), line].filter(Boolean).join(':')}</i>
     </div>
   );
 }
