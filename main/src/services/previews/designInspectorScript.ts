@@ -15,9 +15,17 @@ export const DESIGN_INSPECTOR_SCRIPT_TEMPLATE = `<script nonce="${DESIGN_INSPECT
   const BLUE = '#26479c';
   const post = (event, more) => parent.postMessage({ type: '${DESIGN_INSPECT_MESSAGE_TYPE}', event, ...more }, '*');
 
+  const beginningOf = (element) => {
+    const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+    let beginning = '';
+    while (beginning.length <= LONGEST_LABEL && texts.nextNode()) {
+      if (!texts.currentNode.parentElement.closest('style')) beginning += ' ' + texts.currentNode.data.trim();
+    }
+    return beginning;
+  };
   const labelOf = (element) => {
     const named = ['aria-label', 'alt', 'placeholder', 'title'].map((name) => element.getAttribute(name));
-    const text = (named.find(Boolean) ?? element.textContent).replace(/\\s+/g, ' ').trim();
+    const text = (named.find(Boolean) ?? beginningOf(element)).replace(/\\s+/g, ' ').trim();
     return text.length > LONGEST_LABEL ? text.slice(0, LONGEST_LABEL - 1) + '…' : text || null;
   };
   const stackOf = (element) => {
