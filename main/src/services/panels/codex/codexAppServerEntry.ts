@@ -22,6 +22,7 @@ import {
   type CodexUsageOwner,
   type CodexUsageTrackerOptions,
 } from './codexUsageTracker';
+import { prepareCodexHome } from './preparedHomes';
 
 const THREAD_START_TIMEOUT_MS = 15_000;
 const APP_SERVER_INTERRUPT_TIMEOUT_MS = 5_000;
@@ -127,6 +128,7 @@ export class CodexAppServerEntry implements WarmChild {
 
   /** Resolves once Codex is there and somebody is signed in. */
   async start(): Promise<void> {
+    await prepareCodexHome(this.options.client);
     this.client.start();
     const { userAgent } = await this.session.initialize({
       clientInfo: { name: 'halvoran', title: 'Halvoran', version: this.options.clientVersion },

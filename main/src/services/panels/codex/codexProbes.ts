@@ -18,6 +18,7 @@ import {
   prependCodexPathToEnvironment,
 } from './codexExecutablePath';
 import { type CodexAnswer, type CodexQuestion, CodexQuestionTurn } from './codexQuestion';
+import { prepareCodexHome } from './preparedHomes';
 
 const MODEL_CATALOG_CACHE_TTL_MS = 5 * 60_000;
 
@@ -127,12 +128,9 @@ export class CodexProbes {
   ): Promise<Answer> {
     const { executablePath, pathDir } = this.deps.resolveExecutable();
     const environment = stampSpawnMarker(await this.deps.environment());
-    const client = new CodexAppServerClient({
-      ...listeners,
-      command: executablePath,
-      cwd,
-      env: prependCodexPathToEnvironment(environment, pathDir),
-    });
+    const env = prependCodexPathToEnvironment(environment, pathDir);
+    await prepareCodexHome({ command: executablePath, env });
+    const client = new CodexAppServerClient({ ...listeners, command: executablePath, cwd, env });
     this.clients.add(client);
     try {
       client.start();

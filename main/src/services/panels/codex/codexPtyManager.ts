@@ -4,7 +4,7 @@ import { withoutAbsent } from '../../../../../shared/utils/withoutAbsent';
 import { isFolderTrusted } from '../../../orchestrator/permissionRules';
 import { errorMessage } from '../../../utils/errorMessage';
 import { findExecutableInPath } from '../../../utils/shellPath';
-import type { Environment } from '../../../utils/spawnMarker';
+import { type Environment, stampSpawnMarker } from '../../../utils/spawnMarker';
 import type { ConfigManager } from '../../configManager';
 import { resolveAgentModelAlias } from '../agentModelContext';
 import type { ClaudeSessionRegistry } from '../claude/agentSettings';
@@ -18,6 +18,7 @@ import {
   resolveCodexExecutablePath,
 } from './codexExecutablePath';
 import { CODEX_PERMISSIONS } from './codexRunConfig';
+import { prepareCodexHome } from './preparedHomes';
 import { tomlBasicString } from './tomlBasicString';
 
 /** Shows people Codex on its own screen. Here any version of it will do. */
@@ -90,6 +91,13 @@ export class CodexPtyManager extends TerminalLaneManager implements LaneStart<'c
       this.logger?.debug(`[Codex] no pinned Codex executable; using PATH: ${errorMessage(error)}`);
       return undefined;
     }
+  }
+
+  override async initializeCliEnvironment(): Promise<Environment> {
+    const pinned = this.findPinned();
+    const env = stampSpawnMarker(await this.getSystemEnvironment());
+    if (pinned) await prepareCodexHome({ command: pinned.executablePath, env });
+    return {};
   }
 
   /** The pinned version brings tools of its own. */

@@ -291,11 +291,16 @@ test('without a sign-in the chat says what to do', async () => {
 test('Codex tells who is signed in and which models it has', async () => {
   const codex = await codexLane(() => 'Hello.');
   const { manager } = codex;
-  expect(await manager.detectChatGptAccount()).toMatchObject({
+  // In a home where Codex has never been, and all at once, as at the program's start.
+  const [account, { models, defaultModel }] = await Promise.all([
+    manager.detectChatGptAccount(),
+    manager.getCodexModelCatalog(),
+    manager.detectChatGptAccount(),
+  ]);
+  expect(account).toMatchObject({
     state: 'detected',
     account: { found: true, email: 'ada@example.com', planType: 'plus' },
   });
-  const { models, defaultModel } = await manager.getCodexModelCatalog();
   expect(models).toContainEqual(expect.objectContaining({ id: defaultModel, isDefault: true }));
   expect(await manager.testCliAvailability()).toMatchObject({ available: true });
   expect(manager.listOwnedProcesses()).toEqual([]);

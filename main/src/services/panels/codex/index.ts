@@ -11,6 +11,7 @@
  *     codexUsageReplay.ts      the same, for runs of earlier times
  *   codexProbes.ts           who is signed in, which models there are, how much is used
  *     codexQuestion.ts         a single question to the agent itself
+ *   preparedHomes.ts         lets Codex prepare its home before several start there
  *   codexExecutablePath.ts   finds the one version that can be spoken with
  *   codexAgentRoles.ts       the agents to whom a run's leader can hand work
  *   appServer/               the protocol
