@@ -99,9 +99,15 @@ test('a run on Codex shows what it has used, with the agents that it sends off, 
 }, 120_000);
 
 test('Codex on its own screen asks there, takes what is typed and said, and leaves nothing behind', async () => {
-  const { path, start } = await withCodex(({ body }) =>
-    JSON.stringify(body.input).includes('Water it') ? 'It is wet.' : 'It grows.',
-  );
+  const input = {
+    cmd: 'touch wet',
+    sandbox_permissions: 'require_escalated',
+    justification: 'Tea is thirsty.',
+  };
+  const { path, start } = await withCodex((request) => {
+    if (!JSON.stringify(request.body.input).includes('Water it')) return 'It grows.';
+    return answersToolCall(request) ? 'It is wet.' : [{ type: 'tool', name: 'exec_command', input }];
+  });
   const app = await start();
   const { page } = app;
   await startSession(page, 'Codex in its terminal', 'Plant tea');
@@ -119,8 +125,12 @@ test('Codex on its own screen asks there, takes what is typed and said, and leav
 
   const [{ id } = { id: '' }] = await sessions();
   await page.evaluate((sessionId) => window.desktopApi.sessions.sendInput(sessionId, 'Water it'), id);
+  const goThere = page.getByRole('button', { name: /Go there/ });
+  await goThere.waitFor();
+  await screen.click();
+  await page.keyboard.press('y');
   await screen.getByText('It is wet.').waitFor();
-  expect(await isAtWork()).toBe(true);
+  await goThere.waitFor({ state: 'hidden' });
   await eventually(isAtWork).toBe(false);
 
   const ofSession = async () => {

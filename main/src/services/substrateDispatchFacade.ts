@@ -34,7 +34,10 @@ export {
 /** Characters of a terminal's output that are kept under each of its ids. */
 export const PTY_BACKLOG_CAP_BYTES = 200_000;
 
-type DispatchEvents = Pick<CliManagerEvents, 'output' | 'spawned' | 'turn-start' | 'turn-end' | 'pty-output'>;
+type DispatchEvents = Pick<
+  CliManagerEvents,
+  'output' | 'spawned' | 'turn-start' | 'turn-end' | 'terminal-question' | 'pty-output'
+>;
 
 export interface SubstrateDispatchDeps {
   /** The order counts where a provider is looked for. */
@@ -83,6 +86,7 @@ export class SubstrateDispatchFacade extends EventEmitter<DispatchEvents> {
     this.listen(manager, 'output', (event) => output && this.tell('output', event));
     this.listen(manager, 'spawned', (event) => spawned && this.tell('spawned', event));
     this.listen(manager, 'turn-start', (event) => this.tell('turn-start', event));
+    this.listen(manager, 'terminal-question', (event) => this.tell('terminal-question', event));
     this.listen(manager, 'turn-end', (event) => {
       this.recordInteractivePanelMapping(event, manager);
       if (turnEnd) this.tell('turn-end', event);

@@ -3,13 +3,14 @@ import { useEffect, useMemo, useRef } from 'react';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import type { Session } from '../../../shared/types/session';
 import type { QuickSessionRow } from '../../../shared/types/sessionSummary';
-import type { Ask } from '../asks/ask';
+import { type Ask, placeToRead } from '../asks/ask';
 import { useAskSource } from '../asks/useAsks';
 import { GO_ON, sendToSession } from '../chat/sending';
 import { mainProcess } from '../data/mainProcess';
 import { requests } from '../data/requests';
 import { useLiveQuery } from '../data/useLiveQuery';
 import { announce } from '../frame/announcements';
+import { goTo } from '../frame/journey';
 import { failureInWords } from './failure';
 import { isBusy } from './railGroups';
 import { hearOfSessions, useSessions } from './sessionStore';
@@ -33,7 +34,10 @@ export function SessionAsks() {
         return session && row.waitingOn && !isBusy(session) ? questionAsk(session, row, row.waitingOn) : [];
       });
       const failures = (sessions ?? []).filter(({ status }) => status === 'error').map(failureAsk);
-      return [...questions, ...failures];
+      const onScreens = (sessions ?? [])
+        .filter(({ status, substrate }) => status === 'waiting' && substrate === 'interactive')
+        .map(screenAsk);
+      return [...questions, ...failures, ...onScreens];
     }, [sessions, board]),
   );
   useFinishedWork(sessions);
@@ -60,6 +64,19 @@ const questionAsk = (session: Session, { idleSince }: QuickSessionRow, question:
   reply: ({ words }) =>
     words ? sendToSession(session, words) : mainProcess.sessions.dismissAsk.mutate({ sessionId: session.id }),
 });
+
+/** Only the agent's own screen tells what it asks, and takes the answer. */
+const screenAsk = (session: Session): Ask => {
+  const origin = originOf(session);
+  return {
+    ...origin,
+    id: `screen:${session.id}`,
+    question: `${origin.asker} asks something in its terminal`,
+    since: Date.parse(session.lastActivity),
+    answers: [{ label: 'Go there', given: 'Opened', leavesOpen: true }],
+    reply: async () => goTo(placeToRead(origin)),
+  };
+};
 
 const failureAsk = (session: Session): Ask => ({
   ...originOf(session),

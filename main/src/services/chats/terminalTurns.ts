@@ -24,6 +24,10 @@ export function followTerminalTurns(
     if (status && turn.isAsked) forgetFinished(turn.sessionId);
     if (status && status !== 'running') sessionManager.updateSession(turn.sessionId, { status: 'running' });
   });
+  facade.on('terminal-question', ({ isOpen, ...turn }) => {
+    if (statusOf(turn) !== 'running') return;
+    sessionManager.updateSession(turn.sessionId, { status: isOpen ? 'waiting' : 'running' });
+  });
   facade.on('turn-end', (turn) => {
     if (statusOf(turn) === 'running') sessionManager.restSession(turn.sessionId);
   });

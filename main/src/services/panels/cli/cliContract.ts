@@ -159,6 +159,11 @@ export interface CliTurnEvent extends CliPanelEvent {
   isAsked?: boolean;
 }
 
+/** An agent asks its user something on its own screen, or has the answer. */
+export interface TerminalQuestionEvent extends CliTurnEvent {
+  isOpen: boolean;
+}
+
 export interface PtyOutputEvent extends CliTurnEvent {
   type: 'pty';
   data: string;
@@ -175,6 +180,7 @@ export type CliManagerEvents = {
   'background-work': [BackgroundWorkEvent];
   'turn-start': [CliTurnEvent];
   'turn-end': [CliTurnEvent];
+  'terminal-question': [TerminalQuestionEvent];
   'pty-output': [PtyOutputEvent];
   'fast-mode-state': [FastModeStateNotice];
 };

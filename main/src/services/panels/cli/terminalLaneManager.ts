@@ -107,8 +107,12 @@ export abstract class TerminalLaneManager
     });
     Object.assign(terminal, { agent, keyboard });
     agent.onData((data) => {
+      const wasAsked = keyboard.isAsked;
       keyboard.noticeOutput(data);
       activity.noticeOutput();
+      if (keyboard.isAsked !== wasAsked) {
+        this.tell('terminal-question', { ...ids, isOpen: keyboard.isAsked });
+      }
       this.print(ids, data);
     });
     agent.onExit(() => {
