@@ -13,7 +13,7 @@ export const TRACKER_NAMES: Record<TrackerProvider, string> = {
 };
 
 /** Those that there is a client for; `trackerClients.ts` of the main process has a line for each. */
-export const OFFERED_TRACKERS = ['linear'] as const satisfies readonly TrackerProvider[];
+export const OFFERED_TRACKERS = ['linear', 'beads'] as const satisfies readonly TrackerProvider[];
 
 /** The tracker without a key is a tool on this computer, which works in the project's own folder. */
 export const PROVIDER_NEEDS_SECRET = {
@@ -317,6 +317,7 @@ export type ClaimDecision = { allowed: true } | { allowed: false; reason: string
 export type TrackerErrorCode =
   | 'tracker_failed'
   | 'tracker_key_refused'
+  | 'tracker_workspace_unusable'
   | 'tracker_identity_mismatch'
   | 'tracker_connection_not_found'
   | 'tracker_recovery_unavailable'

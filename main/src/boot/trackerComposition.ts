@@ -3,7 +3,7 @@ import { makeDatabaseLike } from '../orchestrator/databaseLike';
 import { ReviewItemRouter } from '../orchestrator/reviewItemRouter';
 import { emitTrackerChange } from '../orchestrator/rpc/events';
 import { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
-import { createAdapterFactory, TrackerSyncService } from '../services/trackerSync';
+import { createAdapterFactory, initializeBeadsWorkspace, TrackerSyncService } from '../services/trackerSync';
 import { isDevBuild } from '../utils/buildVariant';
 import type { BootHooks } from './bootStep';
 
@@ -24,6 +24,7 @@ export function composeTrackerSync(services: AppServices): BootHooks {
     secrets: safeStorageSecret,
     announce: emitTrackerChange,
     adapterFactory: createAdapterFactory(standInAddress()),
+    initializeWorkspace: (folder) => initializeBeadsWorkspace(folder),
     resolveProjectPath: (projectId) => databaseService.getProject(projectId)?.path ?? null,
     pickWorkspaceDirectory: async () => {
       const window = services.getMainWindow();

@@ -2,7 +2,7 @@
  * Runs git and other command-line tools, always with a list of arguments and never through a shell, with the
  * PATH of the user's own shell.
  */
-import { execFile, spawnSync } from 'node:child_process';
+import { type ChildProcess, execFile, spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { resolveGitCommand } from './gitExecutable';
 import { getShellPath } from './shellPath';
@@ -30,6 +30,10 @@ export interface RunOptions extends SyncRunOptions {
   /** Milliseconds; a run that takes longer is killed. */
   timeout?: number;
   signal?: AbortSignal;
+  /** Ends a run that takes too long or says too much; "SIGTERM" unless it says otherwise. */
+  killSignal?: NodeJS.Signals;
+  /** Gets the child as soon as it exists, for callers with an end of their own in mind. */
+  onSpawn?: (child: ChildProcess) => void;
   /** Windows: pass the arguments as they are, for a line that is already quoted. */
   windowsVerbatimArguments?: boolean;
 }
@@ -143,7 +147,8 @@ export function runToolCapture(
   args: readonly string[],
   options: RunOptions = {},
 ): Promise<CapturedOutput> {
-  const { env, maxBuffer = DEFAULT_MAX_BUFFER, timeout, signal, windowsVerbatimArguments } = options;
+  const { env, maxBuffer = DEFAULT_MAX_BUFFER, onSpawn, timeout, signal, killSignal } = options;
+  const { windowsVerbatimArguments } = options;
   const settings = {
     cwd: directory,
     encoding: 'utf8' as const,
@@ -151,6 +156,7 @@ export function runToolCapture(
     maxBuffer,
     timeout,
     signal,
+    killSignal,
     windowsVerbatimArguments,
     windowsHide: true,
   };
@@ -170,6 +176,7 @@ export function runToolCapture(
         }),
       );
     });
+    onSpawn?.(child);
     child.stdin?.end(); // nobody will ever type an answer
   });
 }

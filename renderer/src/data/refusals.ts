@@ -69,6 +69,7 @@ const SENTENCES: Record<RefusalReason, string | null> = {
 
   tracker_failed: ITS_OWN_WORDS,
   tracker_key_refused: 'The tracker does not take this key.',
+  tracker_workspace_unusable: ITS_OWN_WORDS,
   tracker_identity_mismatch: 'This key belongs to another workspace. Connect that one by itself.',
   tracker_connection_not_found: 'The connection is no longer there.',
   tracker_recovery_unavailable: 'Only a workspace on this computer can be replaced.',

@@ -1,4 +1,8 @@
-import { TrackerError, type TrackerProvider } from '../../../../shared/types/trackerSync';
+import {
+  providerNeedsSecret,
+  TrackerError,
+  type TrackerProvider,
+} from '../../../../shared/types/trackerSync';
 import { errorMessage } from '../../utils/errorMessage';
 import { HttpRequestError } from '../../utils/httpRequest';
 
@@ -20,10 +24,10 @@ export class TrackerApiError extends TrackerError {
   }
 }
 
-/** Only the user can mend this: the connection pauses until there is another key. */
+/** Only the user can mend this: the connection pauses until there is another key, or a workspace where one was. */
 export class TrackerAuthError extends TrackerError {
   override name = 'TrackerAuthError';
-  readonly code = 'tracker_key_refused';
+  readonly code: 'tracker_key_refused' | 'tracker_workspace_unusable';
 
   constructor(
     readonly provider: TrackerProvider,
@@ -32,6 +36,7 @@ export class TrackerAuthError extends TrackerError {
     options?: ErrorOptions,
   ) {
     super(message, options);
+    this.code = providerNeedsSecret(provider) ? 'tracker_key_refused' : 'tracker_workspace_unusable';
   }
 }
 

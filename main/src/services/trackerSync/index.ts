@@ -19,11 +19,13 @@
  *   store/               the tables; baseline.ts reads what links and connections remember
  *   adapterTypes.ts      what a tracker's client does; capabilities.ts, what each tracker can
  *   trackerHttp.ts       requests of the clients that go over the net
+ *   beadsTool.ts         runs the tool that the client of beads goes through; beadsCommands.ts has its commands
  *   stateMapping, priorityMapping, categoryMapping   our words and the tracker's
  *   fieldComparison.ts   whether a field has changed, for all that ask
  *   issueTexts.ts        footers and marks in texts that travel; clientKeys.ts, the keys in them
  *
  * Backlog changes go through the backlog writer, with the tracker's name as actor.
  */
+export { initializeBeadsWorkspace } from './beadsTool';
 export { createAdapterFactory } from './trackerClients';
 export { TrackerSyncService } from './trackerSyncService';

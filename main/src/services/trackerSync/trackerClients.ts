@@ -1,9 +1,11 @@
 /** Which client speaks to which tracker. */
 import { OFFERED_TRACKERS, TRACKER_NAMES, type TrackerProvider } from '../../../../shared/types/trackerSync';
 import type { TrackerAdapter } from './adapterTypes';
+import { BeadsAdapter } from './beadsAdapter';
 import { TrackerCredentialsError } from './errors';
 import { LinearAdapter } from './linearAdapter';
 import type { ConnectionRow } from './store';
+import { requiredWorkspacePath } from './trackerAccess';
 
 /** What a client reads of a connection, or of one that the user is about to make. */
 export type TrackerPlace = Pick<
@@ -19,6 +21,12 @@ type MakeClient = (place: TrackerPlace, secret: string, origin?: string) => Trac
 
 const CLIENTS: Record<(typeof OFFERED_TRACKERS)[number], MakeClient> = {
   linear: (_place, apiKey, origin) => new LinearAdapter({ apiKey, origin }),
+  beads: (place) =>
+    new BeadsAdapter({
+      workspacePath: requiredWorkspacePath(place),
+      expectedInstanceId: place.workspace_id,
+      expectedPrefix: place.workspace_name,
+    }),
 };
 
 export const defaultAdapterFactory = createAdapterFactory();

@@ -22,6 +22,7 @@ import { eventToAsyncIterable, NEVER_ABORTED } from '../streams';
 const trackerCodes = codeTable(TrackerError, {
   tracker_failed: 'INTERNAL_SERVER_ERROR',
   tracker_key_refused: 'PRECONDITION_FAILED',
+  tracker_workspace_unusable: 'PRECONDITION_FAILED',
   tracker_identity_mismatch: 'CONFLICT',
   tracker_connection_not_found: 'NOT_FOUND',
   tracker_recovery_unavailable: 'CONFLICT',
