@@ -80,10 +80,10 @@ export function composeWebViewer(services: AppServices): BootHooks {
     tell(sessionId, { kind: 'closed', ...closed });
   });
   manager.on(WEB_VIEWER_CHORD, ({ sessionId, ...chord }) => tell(sessionId, { kind: 'chord', ...chord }));
-  manager.on(WEB_VIEWER_WINDOW_WANTED, ({ sessionId, tabId: byTabId, url }) => {
+  manager.on(WEB_VIEWER_WINDOW_WANTED, ({ sessionId, tabId: byTabId, url, isBehind }) => {
     const tabId = makeWebTabId();
     const answer = viewer.open({ sessionId, tabId, url, openedBy: 'user' });
-    if (answer.ok) tell(sessionId, { kind: 'opened', tabId, byTabId });
+    if (answer.ok && !isBehind) tell(sessionId, { kind: 'opened', tabId, byTabId });
   });
   manager.on(WEB_VIEWER_CONTEXT_MENU, ({ tabId, x, y, ...underPointer }) => {
     const window = services.getMainWindow();

@@ -52,7 +52,11 @@ async function openPage(answer: string | RequestListener) {
 const NO_MODIFIERS = { altKey: false, ctrlKey: false, metaKey: false, shiftKey: false };
 
 /** Presses the middle of the element. */
-async function click(page: WebPage, selector: string, button: 'left' | 'right' = 'left'): Promise<void> {
+async function click(
+  page: WebPage,
+  selector: string,
+  button: 'left' | 'right' | 'middle' = 'left',
+): Promise<void> {
   const place = (await page.mainFrame?.executeJavaScript(`(() => {
     const { x, y, width, height } = document.querySelector('${selector}').getBoundingClientRect();
     return { x: x + width / 2, y: y + height / 2 };
@@ -119,6 +123,10 @@ test('a menu tells what was clicked, and only a person can open a window', async
   await eventually(() => told.windowWanted).toMatchObject([
     [{ url: `${origin}/advert`, byPerson: false }],
     [{ url: `${origin}/new`, byPerson: true }],
+  ]);
+  await click(page, 'a', 'middle');
+  await eventually(() => told.windowWanted?.[2]).toEqual([
+    { url: `${origin}/there`, byPerson: true, isBehind: true },
   ]);
   expect(await run('location.pathname')).toBe('/'); // it goes on
 });

@@ -32,12 +32,19 @@ export type WebPageEvents = {
   /** The person has copied this. It is not in the system's clipboard yet. */
   copied: [text: string];
   /** The page asked for a window. It never gets one. */
-  windowWanted: [wish: { url: string; byPerson: boolean }];
+  windowWanted: [wish: WindowWish];
   /** The person has pressed a field for files. */
   filesWanted: [wish: { isMultiple: boolean; give: (paths: string[]) => void }];
   /** A JPEG in base64. */
   picture: [data: string];
 };
+
+export interface WindowWish {
+  url: string;
+  byPerson: boolean;
+  /** The person wants to stay where they are: a link that was pressed with Control or the middle button. */
+  isBehind: boolean;
+}
 
 /** What becomes of one request. The times are in seconds. */
 export type RequestStep =
@@ -78,6 +85,8 @@ export const WEB_PAGE_SIZE = { width: 1280, height: 800 };
 
 const JPEG_QUALITY = 85;
 const SETTLING_MS = 300;
+/** From pressing a button to what the page makes of it, when the machine is busy. */
+const CLICK_MS = 3000;
 
 interface OpenedPage {
   browser: BrowserProcess;
@@ -98,6 +107,7 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
   private isShown = false;
   private size = WEB_PAGE_SIZE;
   private pointer = { x: 0, y: 0 };
+  private lastPressAt = Number.NEGATIVE_INFINITY;
   /** Why documents could not be loaded, by the number under which the browser loads them. */
   private readonly failures = new Map<string, string>();
 
@@ -150,6 +160,7 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
 
   send(input: PageInput): void {
     if ('x' in input) this.pointer = { x: input.x, y: input.y };
+    if (input.kind === 'press') this.lastPressAt = performance.now();
     this.inSession((session) =>
       input.kind === 'paste' ? paste(session, input.text) : sendInput(session, input),
     );
@@ -214,8 +225,13 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
       this.emit('request', { kind: 'ended', id: requestId, at: timestamp, error });
     });
     session.on('Page.windowOpen', ({ url, userGesture }) =>
-      this.emit('windowWanted', { url, byPerson: userGesture }),
+      this.emit('windowWanted', { url, byPerson: userGesture, isBehind: false }),
     );
+    session.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
+      // A script can pretend such a click, but not that somebody has just pressed a button.
+      const byPerson = performance.now() - this.lastPressAt < CLICK_MS;
+      if (disposition !== 'currentTab') this.emit('windowWanted', { url, byPerson, isBehind: true });
+    });
     session.on('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
       const give = (files: string[]) =>
         whileItLasts(session.send('DOM.setFileInputFiles', { files, backendNodeId }));

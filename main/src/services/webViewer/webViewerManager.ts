@@ -41,7 +41,7 @@ export interface WebViewerEvents {
   [WEB_VIEWER_CONTEXT_MENU]: [menu: InTab & { x: number; y: number; linkURL: string; selectionText: string }];
   [WEB_VIEWER_CHORD]: [chord: InTab & { action: ReservedChordAction }];
   /** The person has clicked something that opens in a window of its own. */
-  [WEB_VIEWER_WINDOW_WANTED]: [wish: InTab & { url: string }];
+  [WEB_VIEWER_WINDOW_WANTED]: [wish: InTab & { url: string; isBehind: boolean }];
 }
 
 export type TabRefusal = { ok: false; error: WebTabRefusalCode };
@@ -375,8 +375,8 @@ export class WebViewerManager extends EventEmitter<WebViewerEvents> {
         const menu = { sessionId, tabId, ...place, linkURL: link, selectionText: selection };
         this.emit(WEB_VIEWER_CONTEXT_MENU, menu);
       }),
-      view.on('windowWanted', ({ url, byPerson }) => {
-        if (byPerson) this.emit(WEB_VIEWER_WINDOW_WANTED, { sessionId, tabId, url });
+      view.on('windowWanted', ({ url, byPerson, isBehind }) => {
+        if (byPerson) this.emit(WEB_VIEWER_WINDOW_WANTED, { sessionId, tabId, url, isBehind });
       }),
       view.on('filesWanted', async ({ isMultiple, give }) => {
         const paths = await this.deps.chooseFiles(isMultiple).catch(() => []);
