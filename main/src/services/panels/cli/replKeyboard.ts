@@ -30,6 +30,8 @@ export interface ReplKeyboardDeps {
 export class ReplKeyboard {
   /** Whether the agent waits for an answer on its own screen. */
   isAsked = false;
+  /** Whether it has been ready for messages at all. */
+  hasListened = false;
   private readonly titles = new WindowTitles();
   /** Resolved while the agent takes messages: it names its window then, but not while it asks whom to trust. */
   private isListening: Promise<unknown>;
@@ -58,6 +60,7 @@ export class ReplKeyboard {
     this.isReading ||= text.includes(IS_READING);
     const title = this.titles.read(text);
     if (title === undefined) return;
+    this.hasListened = true;
     const isAsked = this.deps.isQuestion?.(title) ?? false;
     if (!isAsked) this.listen();
     else if (!this.isAsked) this.isListening = this.untilTold();

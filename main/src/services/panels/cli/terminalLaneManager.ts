@@ -56,8 +56,15 @@ export abstract class TerminalLaneManager
     if (this.isPanelRunning(panelId)) {
       throw new Error(`${this.getCliToolName()} is already running for panel ${panelId}`);
     }
-    const activity = new TerminalActivity((name) => this.tell(name, ids));
-    this.terminals.set(panelId, { sessionId, runId, activity });
+    const activity = new TerminalActivity((name) => {
+      const { keyboard } = terminal;
+      if (name === 'turn-start' || !keyboard || keyboard.hasListened) return this.tell(name, ids);
+      // It rests before it was ever ready, so it asks something first, such as whom to trust.
+      keyboard.isAsked = true;
+      this.tell('terminal-question', { ...ids, isOpen: true });
+    });
+    const terminal: Terminal = { sessionId, runId, activity };
+    this.terminals.set(panelId, terminal);
     if (prompt.trim()) activity.begin();
     try {
       await super.spawnCliProcess({ ...options, runId });

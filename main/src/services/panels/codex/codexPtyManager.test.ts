@@ -55,7 +55,7 @@ test('nothing that a repository names for Codex runs until its project is truste
   await lane.open('Plant tea');
   manager.relayUserTurn('panel', 'And water it');
   await eventually(lane.screen).toMatch(/Folderaccess/);
-  await wait(1_000);
+  await eventually(() => [...manager.getAwaitingInputRunIds()]).toEqual([lane.chatRunId]);
   expect([existsSync(started), model.requests]).toEqual([false, []]);
   expect(settings()).not.toContain('trust_level');
 
