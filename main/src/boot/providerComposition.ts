@@ -64,6 +64,8 @@ function openUsageMeters(services: AppServices, claude: ClaudeAgentAccess): Prov
     store,
     askClaude: async () => {
       requireSwitchedOn('claude');
+      const { ANTHROPIC_API_KEY: key } = await claude.environment();
+      if (key) throw new Error('Whoever pays for each request has no limits of this kind.');
       return askClaudeUsage(claude);
     },
     askCodex: async () => {
