@@ -300,6 +300,33 @@ export interface EntityTrackerLink {
   removalAction: 'archive' | 'cancel' | null;
 }
 
+/** What the folder of a connection without a key holds now, beside what the connection is bound to. */
+export interface RecoveryVerdict {
+  /**
+   *   healthy    the workspace that was connected
+   *   redetect   nothing that can be read as one
+   *   renamed    the same one, whose issues have another prefix
+   *   replaced   another one
+   */
+  recovery: 'healthy' | 'redetect' | 'renamed' | 'replaced';
+  /** Why it could not be read. */
+  probeError: string | null;
+  boundWorkspaceId: string | null;
+  currentWorkspaceId: string | null;
+  /** The prefix of its issues. */
+  boundWorkspaceName: string | null;
+  currentWorkspaceName: string | null;
+}
+
+export interface AdoptionResult {
+  newConnectionId: string;
+  /** Items whose issue was found again. */
+  relinked: number;
+  /** Issues that wait for the user's word. */
+  ambiguous: number;
+  cancelledWrites: number;
+}
+
 export interface SyncPassResult {
   entries: SyncLogEntry[];
   /** Null when the pass came to its end. */
@@ -321,6 +348,7 @@ export type TrackerErrorCode =
   | 'tracker_identity_mismatch'
   | 'tracker_connection_not_found'
   | 'tracker_recovery_unavailable'
+  | 'tracker_not_replaced'
   | 'tracker_credentials'
   | 'tracker_no_keychain'
   | 'tracker_revision_mismatch'

@@ -1,7 +1,8 @@
-import { dirname } from 'node:path';
+import { basename, dirname } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ConnectPayload } from '../../shared/types/trackerSync';
 import { eventually, gitProject, migratedDatabaseService } from '../builders';
+import { BeadsWorkspace, STAND_INS } from '../stand-ins/beadsWorkspace';
 import { scriptedKeychain } from '../stand-ins/scriptedKeychain';
 import { scriptedTrackers } from '../stand-ins/trackers';
 import { axeFaults } from './axeFaults';
@@ -118,4 +119,49 @@ test('an issue whose answer a crash has lost is filed once, and linked after the
     { identifier: 'FER-1' },
   ]);
   expect(trackers.model.issues.size).toBe(1);
+});
+
+test('a person makes a beads workspace for a project, and works in both', async () => {
+  const { project, options } = await withTrackers();
+  const app = await startApp({ ...options, env: { PATH: `${STAND_INS}:${process.env.PATH}` } });
+  const { page } = app;
+  const next = () => page.getByRole('button', { name: 'Next' }).click();
+
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('button', { name: 'Connect', exact: true }).click();
+  await page.getByRole('radio', { name: 'beads' }).click();
+  await next();
+  await page.getByText('Run `bd init` in it').waitFor();
+  await page.getByRole('button', { name: 'Make a workspace there' }).click();
+  const prefix = basename(project.path).toLowerCase();
+  const part = page.getByRole('radio', { name: prefix });
+  await part.waitFor();
+  const workspace = new BeadsWorkspace(project.path, prefix);
+  const known = workspace.file('Choose a cabin', '--description', 'Inside.\n\nOr outside.');
+  await part.click();
+  await page.getByText('1 issue, every one.').waitFor();
+  expect(await axeFaults(page)).toEqual([]);
+  await next();
+  await next();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: /^Connect/ })
+    .click();
+  await page.getByText('sync complete').waitFor();
+  await page.getByRole('button', { name: 'Backlog', exact: true }).click();
+  await page.getByText('Choose a cabin').click();
+  await page.getByText('Or outside.').waitFor();
+  await page.getByRole('button', { name: 'Stage: Idea' }).click();
+  await page.getByRole('menuitemradio', { name: 'Done' }).click();
+  await eventually(() => workspace.issue(known).status).toBe('closed');
+
+  workspace.replace();
+  workspace.file('Nothing was here before');
+  workspace.file('Show delays');
+  await page.getByRole('button', { name: /Synced with beads/ }).click();
+  await page.getByRole('button', { name: 'Sync now' }).click();
+  await page.getByRole('button', { name: 'Take over the new one' }).last().click();
+  await page.getByText('sync complete').waitFor();
+  await page.getByRole('button', { name: 'Backlog', exact: true }).click();
+  await page.getByText('Show delays').waitFor();
 });

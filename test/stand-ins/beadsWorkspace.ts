@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type BdExec, defaultBdExec } from '../../main/src/services/trackerSync/beadsTool';
 import { temporaryFolder } from '../builders';
@@ -25,7 +25,7 @@ export class BeadsWorkspace {
     readonly path = temporaryFolder(),
     readonly prefix = 'fer',
   ) {
-    this.init();
+    if (!existsSync(join(path, '.beads'))) this.init();
   }
 
   /** Another database in the same folder. */

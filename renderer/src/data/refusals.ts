@@ -73,6 +73,7 @@ const SENTENCES: Record<RefusalReason, string | null> = {
   tracker_identity_mismatch: 'This key belongs to another workspace. Connect that one by itself.',
   tracker_connection_not_found: 'The connection is no longer there.',
   tracker_recovery_unavailable: 'Only a workspace on this computer can be replaced.',
+  tracker_not_replaced: ITS_OWN_WORDS,
   tracker_credentials: 'There is no key or folder to ask the tracker with. Enter it again.',
   tracker_no_keychain: 'Your key needs a keychain, and this computer gives none. Unlock it, then try again.',
   tracker_revision_mismatch: 'The issue was changed meanwhile. Look at it again.',

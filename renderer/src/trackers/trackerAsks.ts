@@ -9,6 +9,7 @@ import {
 import { parseTimestamp } from '../../../shared/utils/timestamps';
 import type { Ask } from '../asks/ask';
 import { mainProcess } from '../data/mainProcess';
+import { goTo, journey } from '../frame/journey';
 import { lastSyncOf, nameOf, placeOfConnection, resume } from './connections';
 
 const { tracker } = mainProcess;
@@ -93,8 +94,9 @@ export function keyAsk(connection: ConnectionSummary, projectName: string): Ask 
     return {
       ...shared,
       question: 'Its folder no longer holds the workspace that was connected.',
-      answers: [again],
-      reply: () => resume(connection),
+      about: 'If a new one took its place, the connection can go on with that.',
+      answers: [again, { label: 'Take over the new one', given: 'Took over the new workspace' }],
+      reply: ({ numbers: [number] }) => (number === 1 ? resume(connection) : takeOver(connection)),
     };
   return {
     ...shared,
@@ -102,6 +104,12 @@ export function keyAsk(connection: ConnectionSummary, projectName: string): Ask 
     answers: [{ label: 'New key', given: 'The key works', words: 'secret', leavesOpen: true }, again],
     reply: ({ words }) => (words ? giveKey(connection, words) : resume(connection)),
   };
+}
+
+async function takeOver(connection: ConnectionSummary): Promise<void> {
+  const { newConnectionId } = await tracker.adoptNewWorkspace.mutate({ connectionId: connection.id });
+  const isShown = journey.get().current?.item === connection.id;
+  if (isShown) goTo(placeOfConnection({ ...connection, id: newConnectionId }));
 }
 
 export const giveKey = (

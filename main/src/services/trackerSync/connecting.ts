@@ -94,7 +94,7 @@ const NEW: Omit<NewConnection, 'id' | 'project_id' | 'provider'> = {
   ...{ mirror_subissues: 0, push_target: 0 },
 };
 
-function identityColumns({ workspaceId, workspaceName, actorLabel }: TrackerWorkspaceIdentity) {
+export function identityColumns({ workspaceId, workspaceName, actorLabel }: TrackerWorkspaceIdentity) {
   return { workspace_id: workspaceId, workspace_name: workspaceName, actor_label: actorLabel };
 }
 

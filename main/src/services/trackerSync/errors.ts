@@ -76,6 +76,16 @@ export class TrackerRecoveryUnavailableError extends TrackerError {
   }
 }
 
+/** Taking over a new workspace would tear a sound connection from its issues. */
+export class TrackerNotReplacedError extends TrackerError {
+  override name = 'TrackerNotReplacedError';
+  readonly code = 'tracker_not_replaced';
+
+  constructor(detail: string) {
+    super(`There is no new workspace to take over: ${detail}`);
+  }
+}
+
 /** There is no usable key or folder to ask the tracker with. */
 export class TrackerCredentialsError extends TrackerError {
   override name = 'TrackerCredentialsError';

@@ -1,6 +1,7 @@
 import type { BacklogEntityType, TaskChangedEvent } from '../../../../shared/types/backlog';
 import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
 import {
+  type AdoptionResult,
   type ConflictChoice,
   type ConflictSummary,
   type ConnectionSettingsPatch,
@@ -9,6 +10,7 @@ import {
   type CredentialSource,
   type EntityTrackerLink,
   type ReconcileRow,
+  type RecoveryVerdict,
   type RemovalRuling,
   type SyncPassResult,
   type TrackerChange,
@@ -58,6 +60,7 @@ import {
   updateConnectionSettings,
 } from './store';
 import { TrackerAccess, type TrackerAccessDeps } from './trackerAccess';
+import { adoptNewWorkspace, probeRecovery } from './workspaceRecovery';
 import {
   createWriteBackListener,
   enqueueContentWriteBack,
@@ -354,11 +357,27 @@ export class TrackerSyncService implements TrackerConnectionControl {
   }
 
   disconnect(connectionId: string): void {
-    const connection = connecting.disconnect(this.connectingDeps, connectionId);
-    clearTimeout(this.drainTimers.get(connectionId));
-    this.drainTimers.delete(connectionId);
+    this.retired(connecting.disconnect(this.connectingDeps, connectionId));
+  }
+
+  private retired(connection: ConnectionRow): void {
+    clearTimeout(this.drainTimers.get(connection.id));
+    this.drainTimers.delete(connection.id);
     this.claimGate?.release(claimSubject(connection));
-    this.announce(connectionId);
+    this.announce(connection.id);
+  }
+
+  probeRecovery(connectionId: string): Promise<RecoveryVerdict> {
+    return probeRecovery({ db: this.deps.db, access: this.access }, connectionId);
+  }
+
+  async adoptNewWorkspace(connectionId: string): Promise<AdoptionResult> {
+    await this.passes.get(connectionId);
+    const result = await adoptNewWorkspace({ ...this.deps, access: this.access }, connectionId);
+    this.retired(connecting.requireConnection(this.deps.db, connectionId));
+    this.announce(result.newConnectionId);
+    this.syncAfterwards(result.newConnectionId);
+    return result;
   }
 
   private get connectingDeps(): connecting.ConnectingDeps {

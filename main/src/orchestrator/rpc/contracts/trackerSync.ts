@@ -1,5 +1,6 @@
 import type { BacklogEntityType } from '../../../../../shared/types/backlog';
 import type {
+  AdoptionResult,
   ClaimDecision,
   ConflictChoice,
   ConflictSummary,
@@ -9,6 +10,7 @@ import type {
   CredentialSource,
   EntityTrackerLink,
   ReconcileRow,
+  RecoveryVerdict,
   RemovalRuling,
   SyncPassResult,
   TrackerCredentials,
@@ -44,6 +46,10 @@ export interface TrackerSyncFacade {
   syncNow(connectionId: string): Promise<SyncPassResult>;
   pause(connectionId: string): void;
   resume(connectionId: string): Promise<ClaimDecision>;
+  /** What the folder of a connection without a key holds now. */
+  probeRecovery(connectionId: string): Promise<RecoveryVerdict>;
+  /** Ends the connection, and goes on in a new one with the workspace that stands in its place. */
+  adoptNewWorkspace(connectionId: string): Promise<AdoptionResult>;
   linksForEntity(entityType: BacklogEntityType, entityId: string): EntityTrackerLink[];
   hasLinkedDescendants(entityType: BacklogEntityType, entityId: string): boolean;
   stageUnlinkRuling(entityType: BacklogEntityType, entityId: string, ruling: RemovalRuling): void;

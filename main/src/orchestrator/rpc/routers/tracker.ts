@@ -26,6 +26,7 @@ const trackerCodes = codeTable(TrackerError, {
   tracker_identity_mismatch: 'CONFLICT',
   tracker_connection_not_found: 'NOT_FOUND',
   tracker_recovery_unavailable: 'CONFLICT',
+  tracker_not_replaced: 'CONFLICT',
   tracker_credentials: 'PRECONDITION_FAILED',
   tracker_no_keychain: 'PRECONDITION_FAILED',
   tracker_revision_mismatch: 'CONFLICT',
@@ -175,6 +176,12 @@ export const trackerRouter = router({
   resume: protectedProcedure
     .input(ofConnection)
     .mutation(({ ctx, input }) => ask(ctx, (trackers) => trackers.resume(input.connectionId))),
+  probeRecovery: protectedProcedure
+    .input(ofConnection)
+    .query(({ ctx, input }) => ask(ctx, (trackers) => trackers.probeRecovery(input.connectionId))),
+  adoptNewWorkspace: protectedProcedure
+    .input(ofConnection)
+    .mutation(({ ctx, input }) => ask(ctx, (trackers) => trackers.adoptNewWorkspace(input.connectionId))),
 
   linksForEntity: protectedProcedure
     .input(entity)
