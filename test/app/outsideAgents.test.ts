@@ -3,8 +3,11 @@ import { expect, test } from 'vitest';
 import { makeDatabaseLike } from '../../main/src/orchestrator/databaseLike';
 import { type InboundMessage, PersistentAgentStore } from '../../main/src/orchestrator/persistentAgents';
 import { eventually, gitProject, migratedDatabaseService } from '../builders';
+import { loopbackCloud } from '../stand-ins/cloud';
+import { agentByBrief } from '../stand-ins/cloud/agentByBrief';
 import { scriptedConnector } from '../stand-ins/scriptedConnector';
 import { axeFaults } from './axeFaults';
+import { computer } from './computer';
 import { startApp } from './index';
 
 test('the thread of an outside agent shows what is new and what has become of each message', async () => {
@@ -130,3 +133,36 @@ async function writeThread(store: PersistentAgentStore): Promise<void> {
   await hear({ body: 'The pilot boat moved to Sandvik for the same days.' });
   await write('Good. Do the same for Sandøy, it shares the pilot.');
 }
+
+test('a person lets an agent in with instructions, and both write to each other', async () => {
+  const cloud = await loopbackCloud();
+  const { page } = await startApp(await computer(cloud, 'HOM'));
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('button', { name: 'In development' }).click();
+  await page.getByRole('button', { name: 'See outside agents' }).click();
+  await page.getByRole('button', { name: 'Connect an agent' }).last().click();
+  const dialog = page.getByRole('dialog', { name: 'Connect an agent' });
+  await dialog.getByText('Sign in to halvoran cloud to use the Bridge.').waitFor();
+  await dialog.getByRole('button', { name: 'Sign in' }).click();
+  await dialog.getByRole('textbox', { name: 'Name', exact: true }).fill('Translator');
+  await dialog.getByRole('radio', { name: 'By instructions' }).click();
+  expect(await axeFaults(page)).toEqual([]);
+  await dialog.getByRole('textbox', { name: 'Name', exact: true }).press('Enter');
+
+  const card = page.getByRole('region', { name: 'Let Translator in' });
+  await page.evaluate(() => {
+    navigator.clipboard.writeText = async (text) => void Object.assign(window, { copied: text });
+  });
+  await card.getByRole('button', { name: /^Copy/ }).click();
+  const agent = agentByBrief(await page.evaluate(() => (window as unknown as { copied: string }).copied));
+  const thread = page.getByRole('region', { name: 'Messages with Translator' });
+  await thread.getByRole('textbox', { name: 'Write to Translator' }).fill('Which languages do you know?');
+  await page.keyboard.press('Enter');
+  await eventually(() => agent.read()).toContain('Which languages do you know?');
+  await agent.say('Norwegian, **and** English.');
+  await thread.getByText('Norwegian, and English.').waitFor();
+  await thread.getByText('Picked up').last().waitFor();
+  await card.waitFor({ state: 'detached' });
+  await page.reload();
+  await thread.getByText('Norwegian, and English.').waitFor();
+});

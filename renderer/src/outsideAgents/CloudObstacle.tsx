@@ -1,18 +1,16 @@
 import type { ConnectorAvailability } from '../../../shared/types/persistentAgents';
 import { Button } from '../components/basics/Button';
 import { Mark } from '../components/basics/Mark';
-import { mainProcess } from '../data/mainProcess';
-import { attempt } from '../overlays/toastMessages';
+import { openSettings } from '../settings/sought';
 
-const WAYS_ON: Partial<
-  Record<ConnectorAvailability['state'], { label: string; take: () => Promise<unknown> }>
-> = {
-  signed_out: { label: 'Sign in', take: () => mainProcess.cloud.signIn.mutate() },
-  device_revoked: { label: 'Sign in again', take: () => mainProcess.cloud.signIn.mutate() },
-  locked: { label: 'Unlock', take: () => mainProcess.cloud.unlock.mutate({ explicitRetry: true }) },
+/** What ends the wait, where it is the person's to do. */
+const WAYS_ON: Partial<Record<ConnectorAvailability['state'], string>> = {
+  signed_out: 'Sign in',
+  device_revoked: 'Sign in again',
+  locked: 'Unlock',
 };
 
-/** Why agents cannot be reached, and what the person can do about it. */
+/** Why agents cannot be reached, and the way to what the person can do about it. */
 export function CloudObstacle({ availability }: { availability: ConnectorAvailability | undefined }) {
   const way = availability && WAYS_ON[availability.state];
   return (
@@ -22,8 +20,8 @@ export function CloudObstacle({ availability }: { availability: ConnectorAvailab
         {availability?.message ?? 'Outside agents cannot be reached in this build.'}
       </span>
       {way && (
-        <Button isSmall onClick={() => void attempt(way.take)}>
-          {way.label}
+        <Button isSmall onClick={() => openSettings('cloud', 'cloud.signIn')}>
+          {way}
         </Button>
       )}
     </p>

@@ -16,6 +16,8 @@ import { Field } from '../components/basics/Field';
 import { Segments } from '../components/basics/Segments';
 import { reasonOf } from '../data/answers';
 import { Dialog } from '../overlays/Dialog';
+import { useAccount } from '../settings/cloud/cloudData';
+import { SignIn } from '../settings/cloud/SignIn';
 import { useConnectors } from './agentsData';
 import { CloudObstacle } from './CloudObstacle';
 import { connectAgent, connectAnotherWay, connecting } from './deeds';
@@ -53,6 +55,9 @@ export function ConnectDialog({ agent }: { agent?: PersistentAgentView }) {
   const title = agent ? `Connect ${agent.displayName} another way` : 'Connect an agent';
   const isReady = bridge !== undefined && isConnectorCallable(bridge.availability);
 
+  const account = useAccount();
+  const needsSignIn = connectors && !isReady && account && account.display !== 'signed_in';
+
   const connect = async (event: FormEvent) => {
     event.preventDefault();
     if (!bridge || !isReady || isBusy) return;
@@ -70,56 +75,62 @@ export function ConnectDialog({ agent }: { agent?: PersistentAgentView }) {
   };
   return (
     <Dialog label={title} className="narrow" isOpen onClose={close}>
-      <form onSubmit={(event) => void connect(event)}>
-        <header className="dialog-head">
-          <h2 className="title">{title}</h2>
-        </header>
+      <header className="dialog-head">
+        <h2 className="title">{title}</h2>
+      </header>
+      {needsSignIn ? (
         <div className="connect-agent">
-          {!agent && (
-            <>
-              <b>Name</b>
-              <Field
-                autoFocus
-                label="Name"
-                placeholder="As you call it"
-                autoComplete="off"
-                maxLength={PERSISTENT_AGENT_MAX_DISPLAY_NAME}
-                value={name}
-                onChange={({ currentTarget }) => setName(currentTarget.value)}
-              />
-              <b>Where it lives</b>
-              <Segments
-                label="Where it lives"
-                options={VENDORS}
-                value={isOneOf(BRIDGE_AGENT_VENDORS, vendor) ? vendor : null}
-                onChange={setVendor}
-              />
-            </>
-          )}
-          <b>How it is reached</b>
-          <Segments
-            label="How it is reached"
-            options={TRANSPORTS}
-            value={transport}
-            onChange={setTransport}
-          />
-          <p className="dim">{TRANSPORTS.find(({ id }) => id === transport)?.about}</p>
-          {connectors && !isReady && <CloudObstacle availability={bridge?.availability} />}
-          {refusal && <EntryError>{refusal}</EntryError>}
+          <SignIn purpose={bridge?.availability.message ?? null} />
         </div>
-        <div className="dialog-foot">
-          <span className="grow" />
-          <Button onClick={close}>Cancel</Button>
-          <Button
-            type="submit"
-            look="main"
-            keys="enter"
-            disabledBecause={!agent && !name.trim() ? 'Give it a name first.' : undefined}
-          >
-            {isBusy ? 'Connecting' : 'Connect'}
-          </Button>
-        </div>
-      </form>
+      ) : (
+        <form onSubmit={(event) => void connect(event)}>
+          <div className="connect-agent">
+            {!agent && (
+              <>
+                <b>Name</b>
+                <Field
+                  autoFocus
+                  label="Name"
+                  placeholder="As you call it"
+                  autoComplete="off"
+                  maxLength={PERSISTENT_AGENT_MAX_DISPLAY_NAME}
+                  value={name}
+                  onChange={({ currentTarget }) => setName(currentTarget.value)}
+                />
+                <b>Where it lives</b>
+                <Segments
+                  label="Where it lives"
+                  options={VENDORS}
+                  value={isOneOf(BRIDGE_AGENT_VENDORS, vendor) ? vendor : null}
+                  onChange={setVendor}
+                />
+              </>
+            )}
+            <b>How it is reached</b>
+            <Segments
+              label="How it is reached"
+              options={TRANSPORTS}
+              value={transport}
+              onChange={setTransport}
+            />
+            <p className="dim">{TRANSPORTS.find(({ id }) => id === transport)?.about}</p>
+            {connectors && !isReady && <CloudObstacle availability={bridge?.availability} />}
+            {refusal && <EntryError>{refusal}</EntryError>}
+          </div>
+          <div className="dialog-foot">
+            <span className="grow" />
+            <Button onClick={close}>Cancel</Button>
+            <Button
+              type="submit"
+              look="main"
+              keys="enter"
+              disabledBecause={!agent && !name.trim() ? 'Give it a name first.' : undefined}
+            >
+              {isBusy ? 'Connecting' : 'Connect'}
+            </Button>
+          </div>
+        </form>
+      )}
     </Dialog>
   );
 }

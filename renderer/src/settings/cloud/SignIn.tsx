@@ -26,8 +26,13 @@ const ABOUT: Record<Exclude<CloudDisplayState, 'signing_in' | 'signed_in'>, stri
   needs_update: 'The cloud needs a newer version of Halvoran. All that is here stays, and waits.',
 };
 
+interface SignInProps {
+  /** What the person wants it for, where that is known. */
+  purpose?: string | null;
+}
+
 /** Who is signed in here, or how to. */
-export function SignIn() {
+export function SignIn({ purpose }: SignInProps) {
   const account = useAccount();
   const hasAgents = useSettings()?.agents?.enabled === true;
   if (!account) return null;
@@ -37,7 +42,7 @@ export function SignIn() {
   const isLocked = display === 'locked' || display === 'secrets_unavailable';
   return (
     <div className="who">
-      <p className="mid">{ABOUT[display]}</p>
+      <p className="mid">{(display === 'signed_out' && purpose) || ABOUT[display]}</p>
       {isLocked && (
         <Button isSmall onClick={() => void unlock()}>
           {display === 'locked' ? 'Unlock' : 'Try again'}
