@@ -274,6 +274,16 @@ test.each([
   ]);
 });
 
+test('a removal that git has refused is not made up for at the next start', async () => {
+  const project = await gitProject();
+  const { worktreePath } = await worktrees.createWorktree(project.path, 'fix');
+  await project.git(['worktree', 'lock', worktreePath]);
+  await expect(worktrees.removeWorktree(project.path, 'fix')).rejects.toThrow('locked');
+  await project.git(['worktree', 'unlock', worktreePath]);
+  await worktrees.finishCutOffWork(project.path);
+  expect(existsSync(worktreePath)).toBe(true);
+});
+
 test('the worktree of a landing goes once its process is gone', async () => {
   const project = await gitProject();
   const ended = spawnSync('true').pid;

@@ -94,7 +94,6 @@ export class WorktreeManager {
   /** Ends the removals and landings that a quit or a crash has cut off. */
   async finishCutOffWork(projectPath: string): Promise<void> {
     for (const worktreePath of await git.listBegunRemovals(projectPath)) {
-      await git.clearHalfRemoved(worktreePath);
       await this.removeWorktreeByPath(projectPath, worktreePath);
     }
     for (const place of await git.listAbandonedLandings(projectPath)) {
@@ -129,6 +128,7 @@ export class WorktreeManager {
   }
 
   listWorktrees = git.listWorktrees;
+  getRepositoryCheckout = git.getRepositoryCheckout;
   getProjectMainBranch = git.getProjectMainBranch;
   getHeadCommit = git.getHeadCommit;
   countOwnCommitsFromReflog = git.countOwnCommitsFromReflog;

@@ -66,3 +66,20 @@ test('every worktree is listed with its owner, and only one that nobody works in
   expect((await registry()).sort()).toEqual(['dismissed unknown-owner', ...known]);
   expect(await provider.loadRegistry(99)).toEqual([]);
 });
+
+test('where a project is itself a worktree, its repository is nothing to clear away', async () => {
+  const repository = await gitProject();
+  const logger = recordingLogger();
+  const worktreeManager = new WorktreeManager({ logger });
+  const { worktreePath } = await worktreeManager.createWorktree(repository.path, 'release');
+  const database = migratedDatabaseService();
+  const { id } = database.createProject('Shop, release', worktreePath);
+  const diskUsage = new DiskUsageService({ logger });
+  const registry = await createWorktreeMonitorProvider({ database, worktreeManager, diskUsage }).loadRegistry(
+    id,
+  );
+  expect(registry.map(({ branch, tag }) => [branch, tag])).toEqual([
+    ['main', 'project-checkout'],
+    ['release', 'project-checkout'],
+  ]);
+});

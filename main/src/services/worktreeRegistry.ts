@@ -14,7 +14,10 @@ export const NO_SIBLING_CLAIMS: SiblingClaims = { claimedPaths: new Map(), unrea
 
 export interface WorktreeRegistryDeps {
   database: Pick<DatabaseService, 'getAllProjects' | 'getSessionWorktreeRefs' | 'getRunWorktreeRefs'>;
-  worktreeManager: { listWorktrees(projectPath: string): Promise<WorktreeEntry[]> };
+  worktreeManager: {
+    listWorktrees(projectPath: string): Promise<WorktreeEntry[]>;
+    getRepositoryCheckout(projectPath: string): Promise<{ path: string }>;
+  };
   readSiblingClaims?: () => Promise<SiblingClaims>;
 }
 
@@ -23,8 +26,9 @@ export async function loadWorktreeRegistry(
   { database, worktreeManager, readSiblingClaims }: WorktreeRegistryDeps,
   project: { id: number; path: string },
 ): Promise<WorktreeRegistryEntry[]> {
-  const [worktrees, claims] = await Promise.all([
+  const [worktrees, repository, claims] = await Promise.all([
     worktreeManager.listWorktrees(project.path),
+    worktreeManager.getRepositoryCheckout(project.path),
     readSiblingClaims?.(),
   ]);
   const pathsOf = (rows: { worktree_path: string }[]) => rows.map((row) => row.worktree_path);
@@ -58,6 +62,7 @@ export async function loadWorktreeRegistry(
     if (sessionAt.has(place)) return 'session-owned';
     if (runAt.has(place)) return 'run-owned';
     if (otherProjectPlaces.has(place)) return 'other-project';
+    if (place === placeOf(repository.path)) return 'project-checkout'; // the project is one of its worktrees
     if (claimedPlaces.has(place)) return 'sibling-owned';
     return claims?.unreadableDataDirs.length ? 'unknown-owner' : 'orphaned';
   };

@@ -1,6 +1,6 @@
 /** What a quit or a crash has cut off in a repository, and how the next start ends it. */
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { readdir, rm } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { isAlive } from '../../utils/processTree';
 import { askGit } from './askGit';
@@ -31,11 +31,6 @@ export async function listBegunRemovals(projectPath: string): Promise<string[]> 
   const names = await readdir(worktrees).catch(() => []);
   const marks = names.map((name) => join(worktrees, name, BEGUN_REMOVAL)).filter((mark) => existsSync(mark));
   return marks.map((mark) => readFileSync(mark, 'utf8'));
-}
-
-/** Git deletes the link to the repository early on, and then takes the rest for no worktree. */
-export async function clearHalfRemoved(worktreePath: string): Promise<void> {
-  if (!existsSync(join(worktreePath, '.git'))) await rm(worktreePath, { recursive: true, force: true });
 }
 
 /** A landing works in a worktree of its own for a moment; its name tells which process that was. */

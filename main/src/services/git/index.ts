@@ -18,7 +18,7 @@ export { askAboutFiles, askGit, gitErrorText } from './askGit';
 export { createBranchRef, deleteBranch } from './branches';
 export { type Changes, getWorktreeStatus, listUntrackedFiles, readChanges } from './changes';
 export { readCommitLog } from './commitLog';
-export { clearHalfRemoved, listAbandonedLandings, listBegunRemovals } from './cutOffWork';
+export { listAbandonedLandings, listBegunRemovals } from './cutOffWork';
 export { getDiffGroups } from './diffGroups';
 export { mergeOntoBranch, mergeOntoMain, squashOntoMain } from './landing';
 export { LandingError, LandingStopped, MergeConflictError, PushError } from './landingErrors';
@@ -44,6 +44,7 @@ export {
   getHeadCommit,
   getOriginBranch,
   getProjectMainBranch,
+  getRepositoryCheckout,
   hasChangesToRebase,
   listBranches,
   listWorktrees,

@@ -1,12 +1,13 @@
 import { existsSync, realpathSync, rmSync } from 'node:fs';
-import { resolve } from 'node:path';
+import { rm } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
 import type { LoggerLike } from '../../../../shared/types/seams';
 import { END_OF_OPTIONS, RunFailure } from '../../utils/commandRunner';
 import { errorMessage } from '../../utils/errorMessage';
 import { isWithin } from '../../utils/isWithin';
 import { askGit, gitErrorText } from './askGit';
 import { markBegunRemoval } from './cutOffWork';
-import { readWorktrees } from './worktreeReads';
+import { type ListedWorktree, readWorktrees } from './worktreeReads';
 
 export interface WorktreeCleanup {
   /** Ends the agent brokers that worked in the tree. */
@@ -25,13 +26,14 @@ export async function removeWorktree(
 ): Promise<void> {
   const begun = markBegunRemoval(worktreePath);
   try {
-    if (existsSync(worktreePath)) await keepOtherWork(cleanup.logger, projectPath, worktreePath);
+    if (existsSync(worktreePath)) await prepareRemoval(cleanup.logger, projectPath, worktreePath);
     await askGit(projectPath, ['worktree', 'remove', '--force', END_OF_OPTIONS, worktreePath]);
   } catch (error) {
     const reason = gitErrorText(error);
     if (!ALREADY_GONE.some((phrase) => reason.includes(phrase))) {
-      // A git that was stopped goes on at the next start. What we refuse stays.
-      if (begun && !(error instanceof RunFailure)) rmSync(begun, { force: true });
+      // A git that was stopped goes on at the next start. What we or git refuse stays.
+      const wasStopped = error instanceof RunFailure && error.signal !== '';
+      if (begun && !wasStopped) rmSync(begun, { force: true });
       throw new Error(`Failed to remove worktree: ${reason}`, { cause: error });
     }
     cleanup.logger.info(`Worktree ${worktreePath} already removed or doesn't exist, skipping...`);
@@ -42,21 +44,32 @@ export async function removeWorktree(
 
 /**
  * Git would delete a worktree that lies in this one, and forget commits that were made here without a branch. The one
- * is refused, the others get a branch.
+ * is refused, the others get a branch. A worktree without its link to the repository git would leave where it is.
  */
-async function keepOtherWork(logger: LoggerLike, projectPath: string, worktreePath: string): Promise<void> {
+async function prepareRemoval(logger: LoggerLike, projectPath: string, worktreePath: string): Promise<void> {
   const place = realpathSync.native(worktreePath);
   const worktrees = (await readWorktrees(projectPath)).map((tree) => ({ ...tree, path: resolve(tree.path) }));
   const inner = worktrees.find(({ path }) => path !== place && isWithin(path, place) && existsSync(path));
   if (inner) throw new Error(`the worktree ${inner.path} lies in it`);
 
-  const { head, branch } = worktrees.find(({ path }) => path === place) ?? {};
+  const [, ...linked] = worktrees; // the first is the repository's own
+  const worktree = linked.find(({ path }) => path === place);
+  if (!worktree) return;
+  await keepCommits(logger, projectPath, worktree);
+  if (!existsSync(join(place, '.git'))) await rm(place, { recursive: true, force: true });
+}
+
+async function keepCommits(
+  logger: LoggerLike,
+  projectPath: string,
+  { path, head, branch }: ListedWorktree,
+): Promise<void> {
   if (!head || branch) return;
   const question = ['rev-list', '--max-count=1', head, '--not', '--branches', '--tags', '--remotes'];
   if (!(await askGit(projectPath, question))) return;
   const keeper = `halvoran/kept/${head.slice(0, 12)}`;
   await askGit(projectPath, ['branch', '--no-track', keeper, head]);
-  logger.info(`[WorktreeManager] What ${worktreePath} had committed without a branch is on ${keeper}`);
+  logger.info(`[WorktreeManager] What ${path} had committed without a branch is on ${keeper}`);
 }
 
 async function reapCodexBrokers(cleanup: WorktreeCleanup, worktreePath: string): Promise<void> {

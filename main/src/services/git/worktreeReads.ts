@@ -21,7 +21,7 @@ export async function listWorktrees(projectPath: string): Promise<WorktreeEntry[
   }
 }
 
-interface ListedWorktree {
+export interface ListedWorktree {
   path: string;
   /** The commit that is checked out; absent in a bare repository. */
   head?: string;
@@ -29,7 +29,7 @@ interface ListedWorktree {
   branch?: string;
 }
 
-/** All of them, the project's own checkout too. */
+/** All of them; the first is the repository's own checkout. */
 export async function readWorktrees(projectPath: string): Promise<ListedWorktree[]> {
   const output = await askGit(projectPath, ['worktree', 'list', '--porcelain']);
   return output
@@ -47,6 +47,12 @@ export async function readWorktrees(projectPath: string): Promise<ListedWorktree
         branch: value('branch')?.replace('refs/heads/', ''),
       };
     });
+}
+
+/** The checkout that all worktrees of the repository hang on. Nobody but the user has made it. */
+export async function getRepositoryCheckout(path: string): Promise<ListedWorktree> {
+  const [checkout] = await readWorktrees(path);
+  return checkout!;
 }
 
 export async function listBranches(projectPath: string, logger: LoggerLike): Promise<ProjectBranch[]> {
