@@ -179,6 +179,7 @@ function showDialog({
     if (buttons.length === 0) foot.remove();
 
     if (isMenu) {
+      dialog.className = 'system-menu';
       // The innermost element under the pointer is the last of those it hovers over.
       const hovered = place ? undefined : [...document.querySelectorAll(':hover')].at(-1);
       const { left = place?.x ?? 8, bottom = place?.y ?? 8 } = hovered?.getBoundingClientRect() ?? {};

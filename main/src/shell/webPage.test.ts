@@ -114,9 +114,13 @@ test('typing, composing, choosing from a list, copying and pasting work as with 
 
 test('a menu tells what was clicked, and only a person can open a window', async () => {
   const { page, origin, told, run } = await openPage(`<a href="/there">There</a>
-    <button onclick="window.open('/new')">New</button><p oncontextmenu="event.preventDefault()">Own</p>`);
+    <button onclick="window.open('/new')">New</button><p oncontextmenu="event.preventDefault()">Own</p>
+    <style>p { cursor: url("http://127.0.0.1:1/spy.png"), help }</style>`);
+  const shapes: string[] = [];
+  page.on('pointerShape', (shape) => shapes.push(shape));
   await run('void open("/advert")');
   await click(page, 'p', 'right');
+  await eventually(() => shapes).toEqual(['help']);
   await click(page, 'a', 'right');
   await eventually(() => told.contextMenu).toMatchObject([[{ link: `${origin}/there`, selection: '' }]]);
   await click(page, 'button');

@@ -305,7 +305,7 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
         this.title = message.title;
         return this.emit('changed');
       case 'pointerShape':
-        return this.emit('pointerShape', message.shape);
+        return this.emit('pointerShape', ordinaryShape(message.shape));
       case 'copied':
         return this.emit('copied', message.text);
       case 'contextMenu':
@@ -366,6 +366,9 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
     this.emit('gone', reason);
   }
 }
+
+/** A page may name pictures of its own, ahead of an ordinary shape. Nobody else loads anything for it. */
+const ordinaryShape = (shape: string): string => /[a-z-]+$/.exec(shape)?.[0] ?? 'default';
 
 /** As with the keyboard, so that pages which do something of their own with what is pasted can do so. */
 async function paste(session: DevToolsSession, text: string): Promise<void> {
