@@ -4,6 +4,7 @@ import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import type { InteractiveResumeState } from '../../../shared/types/conversation';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
+import { ChatChoices } from '../chat/ChatChoices';
 import { OwnWorkflows } from '../chat/OwnWorkflows';
 import { Button } from '../components/basics/Button';
 import { Quiet } from '../components/states/Quiet';
@@ -52,6 +53,8 @@ export function AgentTerminalSheet({ session, panel, head }: AgentTerminalProps)
       {isClosed && !hasLastWords ? (
         <Quiet title={`${name}'s terminal is closed`} about={whatComesNext(session, terminal)}>
           {reopen}
+          {/* It takes them when it starts, and not in between. */}
+          {reopen && session.agentProvider === 'claude' && <ChatChoices session={session} panel={panel} />}
         </Quiet>
       ) : (
         <TerminalScreen label={name} source={source} />
