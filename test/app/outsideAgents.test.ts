@@ -153,8 +153,11 @@ test('a person lets an agent in with instructions, and both write to each other'
   await page.evaluate(() => {
     navigator.clipboard.writeText = async (text) => void Object.assign(window, { copied: text });
   });
-  await card.getByRole('button', { name: /^Copy/ }).click();
-  const agent = agentByBrief(await page.evaluate(() => (window as unknown as { copied: string }).copied));
+  const letIn = async () => {
+    await card.getByRole('button', { name: /^Copy/ }).click();
+    return agentByBrief(await page.evaluate(() => (window as unknown as { copied: string }).copied));
+  };
+  const agent = await letIn();
   const thread = page.getByRole('region', { name: 'Messages with Translator' });
   await thread.getByRole('textbox', { name: 'Write to Translator' }).fill('Which languages do you know?');
   await page.keyboard.press('Enter');
@@ -163,6 +166,18 @@ test('a person lets an agent in with instructions, and both write to each other'
   await thread.getByText('Norwegian, and English.').waitFor();
   await thread.getByText('Picked up').last().waitFor();
   await card.waitFor({ state: 'detached' });
+
+  await page.getByRole('button', { name: 'Connect it another way' }).click();
+  const another = page.getByRole('dialog', { name: 'Connect Translator another way' });
+  await another.getByRole('radio', { name: 'By instructions' }).click();
+  await another.getByRole('button', { name: 'Connect' }).click();
+  const moved = await letIn();
+  await moved.read();
+  await moved.say('I am here now.');
+  await thread.getByText(/^Connected anew through/).waitFor();
+  await eventually(async () => (await agent.call('/inbox', { id: 'late', text: 'Still me?' })).status).toBe(
+    401,
+  );
   await page.reload();
   await thread.getByText('Norwegian, and English.').waitFor();
 });
