@@ -59,7 +59,7 @@ function measureGate(): void {
   const input = { path: 'src/big.ts', content: 'see https://example.com\n'.repeat(42_000) };
   const rules = { allow: [], deny: [], ask: [] };
   const config = buildOmpGateConfig({ permissionMode: 'acceptEdits', disallowedTools: [], rules });
-  const place = { worktreePath: folder, runsOwnHooks: false };
+  const place = { worktreePath: folder, runsOwnPrograms: false };
   const decide = () => decideToolCall({ toolName: 'write', input }, config, place);
   if (decide().kind !== 'allow') throw new Error('The gate asks about a file of the worktree.');
   const decided = median(repeat(50, () => time(decide)));

@@ -1,6 +1,6 @@
 /** Which files an agent may write without asking anyone, and which ones never. */
 import { homedir } from 'node:os';
-import { isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { isAbsolute, join, relative, resolve } from 'node:path';
 import { isRecord } from '../../../shared/utils/isRecord';
 import { locateHalvoranDirectory } from '../utils/halvoranDirectory';
 import { isWithin } from '../utils/isWithin';
@@ -19,14 +19,20 @@ const GUARDED_NAMES = new Set([
   ...['.claude', '.codex', '.halvoran', '.mcp.json', '.omp', '.pi'],
 ]);
 
+export function isGuarded(path: string): boolean {
+  return path
+    .toLowerCase()
+    .split(/[\\/]/)
+    .some((name) => GUARDED_NAMES.has(name));
+}
+
 /** Only files in the worktree, links followed. What a tool or a shell may read in another way is refused. */
 export function mayWriteUnasked(path: string, { worktreePath, cwd }: Workplace): boolean {
   if (path !== path.trim().normalize() || /^~|\p{Cc}/u.test(path)) return false;
   if (path.split(/[\\/]/).includes('..') || !(cwd || isAbsolute(path))) return false;
   try {
     const file = resolveWithinRoot(worktreePath, resolve(cwd ?? '', path), 'File');
-    const names = relative(followLinks(worktreePath), file).toLowerCase().split(sep);
-    return !names.some((name) => GUARDED_NAMES.has(name)) && !isInDataFolder(file, worktreePath);
+    return !isGuarded(relative(followLinks(worktreePath), file)) && !isInDataFolder(file, worktreePath);
   } catch {
     return false;
   }

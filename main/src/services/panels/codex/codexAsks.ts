@@ -1,6 +1,6 @@
 import type { PermissionMode } from '../../../../../shared/types/permissionMode';
 import type { LoggerLike } from '../../../../../shared/types/seams';
-import { isLocalOnlyGitWriteCommand, runsOwnHooks } from '../../../orchestrator/inbox/localGitCommands';
+import { isLocalOnlyGitWriteCommand, runsOwnPrograms } from '../../../orchestrator/inbox/localGitCommands';
 import { isToolAllowed, loadMergedPermissionRules } from '../../../orchestrator/permissionRules';
 import type { ChildIdentity } from '../cli/warmChildren';
 import {
@@ -72,6 +72,6 @@ export class CodexAsks {
     const { worktreePath } = this.identity;
     if (this.mode !== 'auto' || cwd !== worktreePath || !isLocalOnlyGitWriteCommand(command)) return false;
     const rules = { ...loadMergedPermissionRules(worktreePath), allow: ['Bash'] };
-    return isToolAllowed('Bash', { command }, rules) && !(await runsOwnHooks(worktreePath));
+    return isToolAllowed('Bash', { command }, rules) && !(await runsOwnPrograms(worktreePath));
   }
 }

@@ -37,11 +37,14 @@ export function editedFiles({ toolName, input }: ToolCall): string[] | undefined
 function isPlainPath(path: unknown): path is string {
   if (typeof path !== 'string') return false;
   const plain = path.replaceAll(sep, '/');
-  return /^[\p{L}\p{N}_./(-]/u.test(plain) && !/[:;*?#"'\\{}]|[^\S ]|^\.?\/?$/.test(plain);
+  return /^[\p{L}\p{N}_./(-]/u.test(plain) && !/[:;*?#"'\\{}]|[^\S ]|^[./]*$/.test(plain);
 }
 
 /** Everything but the rows that become text of the file. */
 const namingLines = (patch: string): string[] => patch.split(/\r?\n/).filter((line) => !line.startsWith('+'));
+
+/** OMP mends `https:/host` and `www.host`, where a file would be expected, and asks the network. */
+const ADDRESS = /[a-z0-9+.-]:\/\/|https?:\/|(?<![\w./-])www\./i;
 
 /** Whether the call names an address anywhere, such as `ssh://host/file`. */
 export function hasUriSchemeTarget({ toolName, input }: ToolCall): boolean {
@@ -52,7 +55,7 @@ export function hasUriSchemeTarget({ toolName, input }: ToolCall): boolean {
 }
 
 function hasAddress(value: unknown, skippedKeys: readonly string[], seen: Set<object>): boolean {
-  if (typeof value === 'string') return /[a-z0-9+.-]:\/\//i.test(value);
+  if (typeof value === 'string') return ADDRESS.test(value);
   if (typeof value !== 'object' || value === null || seen.has(value)) return false;
   seen.add(value);
   return Object.entries(value).some(

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, symlinkSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -9,6 +9,8 @@ import { decideToolCall, MOST_RESTRICTIVE_GATE_CONFIG, type OmpGateConfig } from
 const worktreePath = mkdtempSync(join(homedir(), 'worktree-'));
 mkdirSync(join(worktreePath, 'src'));
 symlinkSync(tmpdir(), join(worktreePath, 'elsewhere'));
+mkdirSync(join(worktreePath, 'bare/refs'), { recursive: true });
+writeFileSync(join(worktreePath, 'bare/HEAD'), 'ref: refs/heads/main');
 const dataFolder = join(worktreePath, '../data');
 setHalvoranDirectory(dataFolder);
 
@@ -35,7 +37,7 @@ function outcomes(toolName: string, input: Record<string, unknown>, place = {}, 
     const told = { ...config, ...more, permissionMode };
     const decision = decideToolCall({ toolName, input }, told, {
       worktreePath,
-      runsOwnHooks: false,
+      runsOwnPrograms: false,
       ...place,
     });
     return decision.kind === 'allow' ? decision.rule : decision.kind;
@@ -59,6 +61,8 @@ test.each<[what: string, call: readonly [string, Record<string, unknown>], expec
   ],
   ['reading', ['read', { path: '/etc/hosts' }], 'auto-allow-tool auto-allow-tool auto-allow-tool dont-ask'],
   ['reading from another machine', ['read', { path: 'ssh://host/x' }], ASKS],
+  ['reading from an address that OMP mends', ['read', { path: 'a.ts,www.example.com/?q=1' }], ASKS],
+  ['reading from another one', ['read', { path: 'https:/example.com' }], ASKS],
   ['a sub-agent', ['task', { tasks: [] }], 'ask ask auto-mode dont-ask'],
   [
     'news for another agent',
@@ -88,6 +92,8 @@ test.each<[what: string, call: readonly [string, Record<string, unknown>], expec
     ASKS,
   ],
   ['a command elsewhere', bash('git diff', { cwd: '/' }), ASKS],
+  ['a command in a folder', bash('git diff', { cwd: 'src' }), READS],
+  ['a command in what git takes for a repository', bash('git diff', { cwd: 'bare/refs' }), ASKS],
   ['a pattern that may be an option', bash('git diff --o*'), ASKS],
   ['what a rule allows', bash('npm test -- src'), 'ask ask allow-rule dont-ask'],
   ['what one rule allows and another forbids', bash('git push --force'), ASKS],
@@ -112,6 +118,6 @@ test.each([
 });
 
 test('a commit that runs hooks of the worktree asks, and so does a sub-agent that nothing holds', () => {
-  expect(outcomes(...bash('git commit -m x'), { runsOwnHooks: true })).toBe(ASKS);
+  expect(outcomes(...bash('git commit -m x'), { runsOwnPrograms: true })).toBe(ASKS);
   expect(outcomes('task', {}, {}, { denyTaskTool: true })).toBe('block block block block');
 });

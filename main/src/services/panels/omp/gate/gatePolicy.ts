@@ -1,4 +1,5 @@
-import { resolve } from 'node:path';
+import { existsSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
 import type { PermissionMode } from '../../../../../../shared/types/permissionMode';
 import { isRecord } from '../../../../../../shared/utils/isRecord';
 import { isLocalOnlyGitWriteCommand } from '../../../../orchestrator/inbox/localGitCommands';
@@ -53,8 +54,8 @@ export const MOST_RESTRICTIVE_GATE_CONFIG: OmpGateConfig = {
 export interface GatePlace {
   /** The session's worktree, in which the agent was started. */
   worktreePath: string;
-  /** Whether a commit runs hooks that the agent may have written. */
-  runsOwnHooks: boolean;
+  /** Whether a commit runs programs that the agent may have written. */
+  runsOwnPrograms: boolean;
 }
 
 export type GateDecision =
@@ -104,7 +105,7 @@ export function decideToolCall(call: ToolCall, config: OmpGateConfig, place: Gat
   if (files?.every((file) => mayWriteUnasked(file, workplace))) return allow('edit-tool');
   if (toolName === OMP_BASH_TOOL_NAME) {
     const command = String(input['command']);
-    const isOwnGitWrite = !place.runsOwnHooks && isLocalOnlyGitWriteCommand(command);
+    const isOwnGitWrite = !place.runsOwnPrograms && isLocalOnlyGitWriteCommand(command);
     const isSafe = isOwnGitWrite || isSafeReadOnlyBashCommand(command);
     if (isSafe && isToolAllowed('Bash', input, { ...config.rules, allow: ['Bash'] }))
       return allow('safe-bash');
@@ -153,7 +154,14 @@ function workplaceOf({ toolName, input }: ToolCall, worktreePath: string): Workp
   if (typeof command !== 'string' || typeof folder !== 'string') return undefined;
   if (env !== undefined && !(isRecord(env) && Object.keys(env).length === 0)) return undefined;
   const cwd = followLinks(resolve(worktreePath, folder));
-  return isWithin(cwd, followLinks(worktreePath)) ? { worktreePath, cwd } : undefined;
+  const root = followLinks(worktreePath);
+  return isWithin(cwd, root) && !looksLikeRepository(cwd, root) ? { worktreePath, cwd } : undefined;
+}
+
+/** Git takes a folder with the right files for a repository, and runs the programs that these name. */
+function looksLikeRepository(folder: string, root: string): boolean {
+  if (existsSync(join(folder, 'HEAD')) && !existsSync(join(folder, '.git'))) return true;
+  return folder !== root && looksLikeRepository(dirname(folder), root);
 }
 
 const CLAUDE_NAMES: Record<string, string> = {

@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { isPermissionMode } from '../../../../../../shared/types/permissionMode';
 import { isRecord } from '../../../../../../shared/utils/isRecord';
 import { parsedJson } from '../../../../../../shared/utils/parsedJson';
-import { isLocalOnlyGitWriteCommand, runsOwnHooks } from '../../../../orchestrator/inbox/localGitCommands';
+import { isLocalOnlyGitWriteCommand, runsOwnPrograms } from '../../../../orchestrator/inbox/localGitCommands';
 import { ToolSocket, type ToolSocketIdentity } from '../../../../orchestrator/mcpServer/bridge/toolSocket';
 import { errorMessage } from '../../../../utils/errorMessage';
 import { setHalvoranDirectory } from '../../../../utils/halvoranDirectory';
@@ -122,7 +122,7 @@ export function createToolCallHandler(runtime: GateRuntime) {
   return async ({ toolName, input }: ToolCall): Promise<ToolCallResult | undefined> => {
     const { config, worktreePath, log } = runtime;
     const call = { toolName, input: isRecord(input) ? input : {} };
-    const place = { worktreePath, runsOwnHooks: await mayRunOwnHooks(call, worktreePath) };
+    const place = { worktreePath, runsOwnPrograms: await mayRunOwnPrograms(call, worktreePath) };
     const decision = decideToolCall(call, config, place);
     switch (decision.kind) {
       case 'allow':
@@ -136,9 +136,9 @@ export function createToolCallHandler(runtime: GateRuntime) {
   };
 }
 
-async function mayRunOwnHooks({ input: { command } }: ToolCall, worktreePath: string): Promise<boolean> {
+async function mayRunOwnPrograms({ input: { command } }: ToolCall, worktreePath: string): Promise<boolean> {
   const isGitWrite = typeof command === 'string' && isLocalOnlyGitWriteCommand(command);
-  return isGitWrite && (await runsOwnHooks(worktreePath));
+  return isGitWrite && (await runsOwnPrograms(worktreePath));
 }
 
 async function askPerson(
