@@ -2,6 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { answerLinear } from './linear';
 import { TrackerModel } from './model';
+import { answerPlane } from './plane';
 
 export interface TrackerRequest {
   method: string;
@@ -30,7 +31,7 @@ export type Mishap =
 type Answer = (request: TrackerRequest, trackers: ScriptedTrackers) => Promise<TrackerAnswer>;
 
 /** Each tracker answers below a path of its own. */
-const TRACKERS: Record<string, Answer> = { linear: answerLinear };
+const TRACKERS: Record<string, Answer> = { linear: answerLinear, plane: answerPlane };
 
 /** Plays the services of all trackers on this computer, over one set of issues. */
 export class ScriptedTrackers {
@@ -44,6 +45,8 @@ export class ScriptedTrackers {
   readonly mishaps: (Mishap | null)[] = [];
   /** More requests than this in the time answer 429. */
   limit: { requests: number; inMs: number } | null = null;
+  /** How an older or newer server of Plane differs. */
+  readonly plane = { knowsOnlyIssues: false, listsMembersAsLinks: false };
   /** Runs before a request is answered, e.g. to change an issue between two pages. */
   beforeAnswer: (request: TrackerRequest) => void = () => {};
   private readonly server = createServer((request, response) => void this.answer(request, response));

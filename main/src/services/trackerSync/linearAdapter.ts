@@ -21,7 +21,7 @@ import { PROVIDER_CAPABILITIES } from './capabilities';
 import { TrackerApiError, TrackerAuthError } from './errors';
 import { deriveInitials } from './initials';
 import * as linear from './linearDocuments';
-import { isOk, jsonIn, PatientListing, sendToTracker, type TrackerHttpOptions } from './trackerHttp';
+import { checked, isOk, jsonIn, PatientListing, sendToTracker, type TrackerHttpOptions } from './trackerHttp';
 
 const ORIGIN = 'https://api.linear.app';
 
@@ -298,10 +298,7 @@ function read<Answer>(answer: LinearAnswer, schema: z.ZodType<Answer>): Answer {
   if (!isOk(answer))
     throw new TrackerApiError('linear', status, `unexpected HTTP status ${status}`, retryAfterMs);
   if (data === null) throw new TrackerApiError('linear', status, 'empty response body');
-  const parsed = schema.safeParse(data);
-  if (parsed.success) return parsed.data;
-  const [issue] = parsed.error.issues;
-  throw new TrackerApiError('linear', status, `unexpected answer at ${issue?.path.join('.')}`);
+  return checked('linear', status, data, schema);
 }
 
 function toLinearError(error: unknown): LinearError {

@@ -1,9 +1,11 @@
 /** Which client speaks to which tracker. */
 import { OFFERED_TRACKERS, TRACKER_NAMES, type TrackerProvider } from '../../../../shared/types/trackerSync';
 import type { TrackerAdapter } from './adapterTypes';
+import { parseSourceSelection } from './baseline';
 import { BeadsAdapter } from './beadsAdapter';
 import { TrackerCredentialsError } from './errors';
 import { LinearAdapter } from './linearAdapter';
+import { PlaneAdapter } from './planeAdapter';
 import type { ConnectionRow } from './store';
 import { requiredWorkspacePath } from './trackerAccess';
 
@@ -21,6 +23,13 @@ type MakeClient = (place: TrackerPlace, secret: string, origin?: string) => Trac
 
 const CLIENTS: Record<(typeof OFFERED_TRACKERS)[number], MakeClient> = {
   linear: (_place, apiKey, origin) => new LinearAdapter({ apiKey, origin }),
+  plane: ({ workspace_id, base_url, ...place }, apiKey, origin) =>
+    new PlaneAdapter({
+      apiKey,
+      workspaceSlug: requiredSlug(workspace_id),
+      baseUrl: origin ?? base_url ?? undefined,
+      source: place.source_json === null ? undefined : parseSourceSelection(place),
+    }),
   beads: (place) =>
     new BeadsAdapter({
       workspacePath: requiredWorkspacePath(place),
@@ -39,6 +48,11 @@ export function createAdapterFactory(standInAddress?: string): AdapterFactory {
       throw new TrackerCredentialsError(`${TRACKER_NAMES[provider]} cannot be connected yet.`);
     return CLIENTS[provider](place, secret, standInAddress && `${standInAddress}/${provider}`);
   };
+}
+
+function requiredSlug(slug: string | null): string {
+  if (slug) return slug;
+  throw new TrackerCredentialsError('Plane needs the workspace, as it stands in its address.');
 }
 
 function isOffered(provider: TrackerProvider): provider is keyof typeof CLIENTS {

@@ -1,5 +1,6 @@
 /** Requests to trackers that are reached over the net. Headers, paths and what a status means are each client's own. */
 import { setTimeout as wait } from 'node:timers/promises';
+import type { z } from 'zod';
 import type { TrackerProvider } from '../../../../shared/types/trackerSync';
 import { errorMessage } from '../../utils/errorMessage';
 import { type FetchLike, type HttpAnswer, type HttpRequest, httpRequest } from '../../utils/httpRequest';
@@ -41,17 +42,35 @@ export function isOk({ status }: Pick<HttpAnswer, 'status'>): boolean {
   return status >= 200 && status < 300;
 }
 
-/** `keyRefusals` are the statuses with which the tracker turns down a key. */
-export function assertOk(
-  provider: TrackerProvider,
-  answer: HttpAnswer,
-  keyRefusals: readonly number[],
-): void {
+/** For trackers that say with the status whether a request has succeeded. */
+export function assertOk(provider: TrackerProvider, answer: HttpAnswer): void {
   if (isOk(answer)) return;
   const { status, retryAfterMs } = answer;
   const message = `request failed (${status})`;
-  if (keyRefusals.includes(status)) throw new TrackerAuthError(provider, status, message);
+  if (status === 401 || status === 403) throw new TrackerAuthError(provider, status, message);
   throw new TrackerApiError(provider, status, message, retryAfterMs);
+}
+
+/** What such a tracker answers to a request that has succeeded. */
+export function contentOf<Content>(
+  provider: TrackerProvider,
+  answer: HttpAnswer,
+  schema: z.ZodType<Content>,
+): Content {
+  assertOk(provider, answer);
+  return checked(provider, answer.status, jsonIn(provider, answer), schema);
+}
+
+export function checked<Content>(
+  provider: TrackerProvider,
+  status: number,
+  value: unknown,
+  schema: z.ZodType<Content>,
+): Content {
+  const parsed = schema.safeParse(value);
+  if (parsed.success) return parsed.data;
+  const [issue] = parsed.error.issues;
+  throw new TrackerApiError(provider, status, `unexpected answer at ${issue?.path.join('.')}`);
 }
 
 export function jsonIn(provider: TrackerProvider, { status, text }: HttpAnswer): unknown {
