@@ -83,6 +83,45 @@ test('a person connects a tracker, and whatever happens on either side arrives o
   await page.getByRole('button', { name: 'Pause' }).waitFor();
 });
 
+test.each([['Plane', { Workspace: 'ferry' }]])(
+  '%s is connected in the same dialog, and texts keep their paragraphs on both ways',
+  async (name, entry) => {
+    const { trackers, team, project, options } = await withTrackers();
+    const { model } = trackers;
+    const description = 'Inside,\nor outside.\n\n- *one*';
+    const cabin = model.addIssue(team.id, { title: 'Choose a cabin', description });
+    const { page, rpc } = await startApp(options);
+    const { tasks, tracker } = rpc.halvoran;
+    const next = () => page.getByRole('button', { name: 'Next' }).click();
+
+    await page.getByRole('button', { name: 'Settings' }).click();
+    await page.getByRole('button', { name: 'Connect', exact: true }).click();
+    await page.getByRole('dialog').getByText(name, { exact: true }).click();
+    for (const [label, value] of Object.entries({ ...entry, Key: trackers.apiKey }))
+      await page.getByRole('textbox', { name: label }).fill(value);
+    await next();
+    await page.getByRole('radio', { name: 'Ferry' }).click();
+    await page.getByText('1 issue, every one.').waitFor();
+    await next();
+    await next();
+    const connect = page.getByRole('dialog').getByRole('button', { name: /^Connect/ });
+    await connect.click();
+    await page.getByText('sync complete').waitFor();
+
+    const items = await tasks.list.query({ projectId: project.id, withoutBodies: true });
+    const taskId = items.find(({ title }) => title === 'Choose a cabin')!.id;
+    const item = () => tasks.get.query({ taskId });
+    expect((await item())?.body).toContain(description);
+    const body = 'Rewritten\nin two lines.\n\n# Why\n\nBecause.';
+    await tasks.update.mutate({ projectId: project.id, taskId, body });
+    await eventually(() => model.issue(cabin.id).description).toContain('Because.');
+    model.moveTo(cabin.id, 'Done');
+    const [connection] = await tracker.connections.query({ projectId: project.id });
+    await tracker.syncNow.mutate({ connectionId: connection!.id });
+    expect(await item()).toMatchObject({ body: expect.stringContaining(body), isDone: true });
+  },
+);
+
 test('an issue whose answer a crash has lost is filed once, and linked after the next start', async () => {
   const { trackers, team, project, options } = await withTrackers();
   const app = await startApp(options);

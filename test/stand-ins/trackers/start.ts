@@ -8,6 +8,7 @@ const ferry = model.addContainer('Ferry', 'FER');
 const harbour = model.addContainer('Harbour', 'HAR');
 const booking = model.addPart(ferry, 'project', 'Booking');
 model.addPart(ferry, 'cycle', 'Spring');
+model.addPart(ferry, 'module', 'Harbours');
 
 const issue = (title: string, stateName: string, priority: number, more = {}) =>
   model.addIssue(ferry.id, { title, priority, stateId: model.state(ferry.id, stateName).id, ...more });
@@ -23,7 +24,8 @@ issue('Fax the passenger list', 'Canceled', 4);
 model.addIssue(harbour.id, { title: 'Count the bollards' });
 
 await trackers.listen(PORT);
-console.log(`The trackers listen. Connect with the key "${trackers.apiKey}" in a program that was started with
+console.log(`The trackers listen. Connect with the key "${trackers.apiKey}", and for Plane with the workspace
+"${model.workspace.slug}", in a program that was started with
 
   HALVORAN_TRACKER_API=${trackers.origin} npm run dev
 
