@@ -11,7 +11,8 @@ import { ScriptTimeoutError } from '../utils/scriptTimeoutError';
 import { WebBrowsers } from './webBrowsers';
 import type { WebPage, WebPageEvents } from './webPage';
 
-const browsers = new WebBrowsers(join(process.env.HALVORAN_DIR as string, 'web'), () => Promise.resolve(2));
+const folder = join(process.env.HALVORAN_DIR as string, 'web');
+const browsers = new WebBrowsers(folder, () => Promise.resolve(2));
 afterAll(() => browsers.close());
 
 async function listen(server: Server): Promise<number> {
@@ -136,8 +137,8 @@ test('a menu tells what was clicked, and only a person can open a window', async
 });
 
 test('what cannot be loaded says why, and neither a question nor a download stops a page', async () => {
-  const folder = temporaryFolder();
-  const [key, cert] = [join(folder, 'key.pem'), join(folder, 'cert.pem')];
+  const certificates = temporaryFolder();
+  const [key, cert] = [join(certificates, 'key.pem'), join(certificates, 'cert.pem')];
   const subject = ['-subj', '/CN=localhost', '-keyout', key, '-out', cert];
   execFileSync('openssl', ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', ...subject], { stdio: 'ignore' });
   const secure = createSecureServer({ key: readFileSync(key), cert: readFileSync(cert) }, (_, response) =>
@@ -197,4 +198,14 @@ test('a hidden page stands still and sends no pictures, and a crash is told', as
   await eventually(() => told.picture?.length).toBeGreaterThan(before ?? 0);
   void page.load('chrome://crash');
   await eventually(() => told.gone).toEqual([['crashed']]);
+});
+
+test('a browser that dies takes its pages along, and the next page starts another', async () => {
+  const { told } = await openPage('');
+  const pid = execFileSync('pgrep', ['--oldest', '--full', `user-data-dir=${folder}`], {
+    encoding: 'utf8',
+  });
+  process.kill(Number(pid), 'SIGKILL');
+  await eventually(() => told.gone).toHaveLength(1);
+  await openPage('');
 });
