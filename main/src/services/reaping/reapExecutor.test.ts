@@ -37,6 +37,15 @@ test('a process ends with what it started, and nobody ends the program itself', 
   expect([shell, child, above, program].map(isRunning)).toEqual([false, false, true, true]);
 });
 
+test('a number that somebody else was given while the agent stopped is left alone', async () => {
+  const [stranger] = await family();
+  const ages = [500, 1];
+  const listProcesses = async () => [{ pid: stranger, ppid: 1, etimeSeconds: ages.shift()! }];
+  const executor = new ReapExecutorImpl({ graceMs: 100, listProcesses });
+  const results = await executor.execute(manifestOf(processTarget(stranger)), { alsoDeleteBranch: false });
+  expect([results[0]?.kind, isRunning(stranger)]).toEqual(['killed', true]);
+});
+
 async function worktreeTarget(deps: ReapExecutorDeps = {}) {
   const { repository, project, worktreeManager, addSession } = await workspace();
   const { id, worktreePath: path } = await addSession('old');

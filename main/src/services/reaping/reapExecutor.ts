@@ -7,8 +7,8 @@ import {
 } from '../../../../shared/types/reaping';
 import { errorMessage } from '../../utils/errorMessage';
 import { isWithin } from '../../utils/isWithin';
-import { collectDescendantPids, type PidPpidRow } from '../../utils/processes/processTable';
-import { listPidPpidTable } from '../../utils/processListing';
+import { collectDescendantPids, type PsStatsRow } from '../../utils/processes/processTable';
+import { listProcessStats } from '../../utils/processListing';
 import { isAlive, killTree as killProcessTree } from '../../utils/processTree';
 import type { ReapExecutor } from './monitorReapService';
 import type { WorktreeGit } from './reapManifest';
@@ -20,7 +20,7 @@ export interface ReapExecutorDeps {
   /** Lets whoever runs the process end it first, so that an agent counts as stopped and not as crashed. */
   stopOwner?: (target: ProcessReapTarget) => Promise<unknown>;
   killTree?: typeof killProcessTree;
-  listProcesses?: () => Promise<PidPpidRow[]>;
+  listProcesses?: () => Promise<Pick<PsStatsRow, 'pid' | 'ppid' | 'etimeSeconds'>[]>;
   isPidAlive?: (pid: number) => boolean;
   graceMs?: number;
   selfPid?: number;
@@ -74,7 +74,7 @@ export class ReapExecutorImpl implements ReapExecutor {
   }
 
   private async endProcesses(targets: readonly ProcessReapTarget[]): Promise<ReapResult[]> {
-    const { selfPid = process.pid, listProcesses = listPidPpidTable, listOtherMainPids } = this.deps;
+    const { selfPid = process.pid, listProcesses = listProcessStats, listOtherMainPids } = this.deps;
     // Listed before anything ends: nothing leads to the children of a process that is gone.
     const table = await listProcesses().catch(() => []);
     const programs = new Set([selfPid, ...((await listOtherMainPids?.()) ?? [])]);
@@ -87,10 +87,17 @@ export class ReapExecutorImpl implements ReapExecutor {
       };
     });
     await this.stopOwners(trees.flatMap(({ target, isProgram }) => (isProgram ? [] : target)));
+    // That took a while, and numbers that became free may be others' by now. Those are younger than they were.
+    const ages = new Map(table.map(({ pid, etimeSeconds }) => [pid, etimeSeconds ?? 0]));
+    const strangers = (await listProcesses().catch(() => []))
+      .filter(({ pid, etimeSeconds }) => etimeSeconds !== null && etimeSeconds < (ages.get(pid) ?? 0))
+      .map(({ pid }) => pid);
     return Promise.all(
-      trees.map(({ target, descendantPids, isProgram }) =>
-        isProgram ? failure(target, 'Halvoran itself runs in it.') : this.endTree(target, descendantPids),
-      ),
+      trees.map(({ target, descendantPids, isProgram }) => {
+        if (isProgram) return failure(target, 'Halvoran itself runs in it.');
+        const tree = [target.pid, ...descendantPids].filter((pid) => !strangers.includes(pid));
+        return this.endTree(target, tree);
+      }),
     );
   }
 
@@ -101,12 +108,12 @@ export class ReapExecutorImpl implements ReapExecutor {
     await Promise.allSettled([...byOwner.values()].map((target) => this.deps.stopOwner?.(target)));
   }
 
-  private async endTree(target: ProcessReapTarget, descendantPids: readonly number[]): Promise<ReapResult> {
+  private async endTree(target: ProcessReapTarget, tree: readonly number[]): Promise<ReapResult> {
     const { killTree = killProcessTree, isPidAlive = isAlive, graceMs = REAP_KILL_GRACE_MS } = this.deps;
-    const tree = [target.pid, ...descendantPids];
-    if (tree.some(isPidAlive)) {
+    const [root, ...descendantPids] = tree.filter(isPidAlive);
+    if (root !== undefined) {
       // "root": it may share its process group with others who go on.
-      await killTree(target.pid, { descendantPids, graceMs, posixGroupMode: 'root' });
+      await killTree(root, { descendantPids, graceMs, posixGroupMode: 'root' });
     }
     const survivorPids = tree.filter(isPidAlive);
     const targetId = reapTargetKey(target);
