@@ -61,6 +61,8 @@ export type WorktreeTag =
   | 'sibling-owned'
   /** Nobody here knows it, but not every other instance could be asked. */
   | 'unknown-owner'
+  /** Made outside the program, by the user or a tool of theirs, who may be at work in it. */
+  | 'made-elsewhere'
   | 'orphaned';
 
 export interface WorktreeRegistryEntry {

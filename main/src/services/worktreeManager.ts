@@ -10,6 +10,8 @@ export { LandingError, MergeConflictError, PushError } from './git';
 
 export type WorktreeManagerDeps = Partial<git.WorktreeCleanup>;
 
+const laneFolder = (projectPath: string) => join(projectPath, '.halvoran', 'worktrees');
+
 /** Makes, lists, lands and removes the worktrees in which all agent work happens, and their branches. */
 export class WorktreeManager {
   private readonly cleanup: git.WorktreeCleanup;
@@ -25,6 +27,11 @@ export class WorktreeManager {
     const isAbsolute = worktreeFolder?.startsWith('/') || worktreeFolder?.includes(':'); // "C:\trees"
     if (worktreeFolder && isAbsolute) return { baseDir: worktreeFolder };
     return { baseDir: join(projectPath, worktreeFolder || 'worktrees') };
+  }
+
+  /** All folders in which the program makes worktrees of a project. */
+  getWorktreeFolders(projectPath: string, worktreeFolder?: string | null): string[] {
+    return [this.getProjectPaths(projectPath, worktreeFolder).baseDir, laneFolder(projectPath)];
   }
 
   /**
@@ -54,7 +61,7 @@ export class WorktreeManager {
   ): Promise<git.CreatedWorktree & { branchName: string }> {
     const shortRunId = runId.slice(0, 8);
     const branchName = `halvoran/${workflowName}/${shortRunId}`;
-    const folder = git.placeBelow(join(projectPath, '.halvoran', 'worktrees'), workflowName);
+    const folder = git.placeBelow(laneFolder(projectPath), workflowName);
     return withLock(`worktree-create-${projectPath}-${shortRunId}`, async () => {
       await mkdir(folder, { recursive: true });
       const worktreePath = join(folder, shortRunId);

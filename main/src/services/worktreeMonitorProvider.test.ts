@@ -12,6 +12,10 @@ test('every worktree is listed with its owner, and only one that nobody works in
   const worktreeManager = new WorktreeManager({ logger });
   const names = ['ours', 'run', 'project', 'foreign', 'sibling', 'dismissed'];
   for (const name of names) await worktreeManager.createWorktree(repository.path, name);
+  // An agent's own, and one that the user has made.
+  for (const place of ['worktrees/ours/helper', '../hotfix']) {
+    await repository.git(['worktree', 'add', '--quiet', join(repository.path, place)]);
+  }
   // The user opened the project through a link; git names the real place.
   const link = join(repository.path, '../link');
   symlinkSync(repository.path, link);
@@ -55,6 +59,8 @@ test('every worktree is listed with its owner, and only one that nobody works in
     );
   const known = [
     'foreign other-project',
+    'helper session-owned ours',
+    'hotfix made-elsewhere',
     'main project-checkout main',
     'ours session-owned ours',
     'project other-project',

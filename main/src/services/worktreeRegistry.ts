@@ -2,7 +2,8 @@ import { realpath } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { WorktreeRegistryEntry, WorktreeTag } from '../../../shared/types/systemSnapshot';
 import type { DatabaseService } from '../database';
-import type { WorktreeEntry } from './git';
+import { isWithin } from '../utils/isWithin';
+import type { WorktreeManager } from './worktreeManager';
 
 /** What the other instances of the program on this machine say. */
 export interface SiblingClaims {
@@ -14,17 +15,14 @@ export const NO_SIBLING_CLAIMS: SiblingClaims = { claimedPaths: new Map(), unrea
 
 export interface WorktreeRegistryDeps {
   database: Pick<DatabaseService, 'getAllProjects' | 'getSessionWorktreeRefs' | 'getRunWorktreeRefs'>;
-  worktreeManager: {
-    listWorktrees(projectPath: string): Promise<WorktreeEntry[]>;
-    getRepositoryCheckout(projectPath: string): Promise<{ path: string }>;
-  };
+  worktreeManager: Pick<WorktreeManager, 'listWorktrees' | 'getRepositoryCheckout' | 'getWorktreeFolders'>;
   readSiblingClaims?: () => Promise<SiblingClaims>;
 }
 
 /** Every worktree that git lists for the project, with its owner. Stored nowhere. */
 export async function loadWorktreeRegistry(
   { database, worktreeManager, readSiblingClaims }: WorktreeRegistryDeps,
-  project: { id: number; path: string },
+  project: { id: number; path: string; worktree_folder: string | null },
 ): Promise<WorktreeRegistryEntry[]> {
   const [worktrees, repository, claims] = await Promise.all([
     worktreeManager.listWorktrees(project.path),
@@ -44,8 +42,12 @@ export async function loadWorktreeRegistry(
   const sessions = database.getSessionWorktreeRefs(project.id);
   const runs = database.getRunWorktreeRefs(project.id);
 
+  const ownFolders = worktreeManager.getWorktreeFolders(project.path, project.worktree_folder);
+
   const placeOf = await resolvePlaces([
     project.path,
+    repository.path,
+    ...ownFolders,
     ...worktrees.map(({ path }) => path),
     ...ofOtherProjects,
     ...pathsOf(sessions),
@@ -57,19 +59,30 @@ export async function loadWorktreeRegistry(
   const otherProjectPlaces = new Set(ofOtherProjects.map(placeOf));
   const claimedPlaces = new Set([...(claims?.claimedPaths.keys() ?? [])].map(placeOf));
 
-  const tagOf = (place: string): WorktreeTag => {
-    if (place === placeOf(project.path)) return 'project-checkout';
+  const checkouts = [project.path, repository.path].map(placeOf);
+  const claimedTag = (place: string): WorktreeTag | undefined => {
+    if (place === checkouts[0]) return 'project-checkout';
     if (sessionAt.has(place)) return 'session-owned';
     if (runAt.has(place)) return 'run-owned';
     if (otherProjectPlaces.has(place)) return 'other-project';
-    if (place === placeOf(repository.path)) return 'project-checkout'; // the project is one of its worktrees
-    if (claimedPlaces.has(place)) return 'sibling-owned';
+    if (checkouts.includes(place)) return 'project-checkout'; // the project is one of its worktrees
+    return claimedPlaces.has(place) ? 'sibling-owned' : undefined;
+  };
+  const unclaimedTag = (place: string): WorktreeTag => {
+    if (!ownFolders.some((folder) => isWithin(place, placeOf(folder)))) return 'made-elsewhere';
     return claims?.unreadableDataDirs.length ? 'unknown-owner' : 'orphaned';
   };
+  const workplaces = worktrees
+    .map(({ path }) => placeOf(path))
+    .filter((place) => !checkouts.includes(place) && claimedTag(place));
+  /** What an agent has made inside its worktree belongs to its work. */
+  const ownerPlaceOf = (place: string) =>
+    claimedTag(place) ? place : (workplaces.find((around) => isWithin(place, around)) ?? place);
+
   return worktrees.map((worktree) => {
-    const place = placeOf(worktree.path);
+    const place = ownerPlaceOf(placeOf(worktree.path));
     const owner = { sessionId: sessionAt.get(place) ?? null, runId: runAt.get(place) ?? null };
-    return { ...worktree, tag: tagOf(place), ...owner };
+    return { ...worktree, tag: claimedTag(place) ?? unclaimedTag(place), ...owner };
   });
 }
 

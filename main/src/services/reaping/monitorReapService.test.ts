@@ -58,6 +58,8 @@ const everything: Partial<ReapSnapshot> = {
     worktree('/repo', 'project-checkout'),
     worktree('/ours', 'session-owned'),
     worktree('/stale', 'orphaned'),
+    worktree('/stale/in', 'orphaned'),
+    worktree('/hotfix', 'made-elsewhere'),
     worktree('/busy', 'orphaned'),
     worktree('/theirs', 'sibling-owned'),
   ],
@@ -71,7 +73,7 @@ const everything: Partial<ReapSnapshot> = {
 };
 
 test.each<[string, ReapSelection, string[] | string]>([
-  ['all that is stale', { kind: 'reap-all-stale' }, ['/stale', '11']],
+  ['all that is stale', { kind: 'reap-all-stale' }, ['/stale/in', '/stale', '11']],
   ['rows', { kind: 'row', pids: [31, 11, 999], worktreePaths: ['/stale'] }, ['/stale', '11', '31']],
   ['a worktree with its agents', { kind: 'card', worktreePath: '/ours' }, ['/ours', '21']],
   ['a type', { kind: 'kill-all-of-type', processType: 'claude-cli' }, ['21']],
@@ -92,7 +94,7 @@ test('a confirmation says what will be gone, and counts once and for a minute', 
   const manifest = await resolve({ kind: 'reap-all-stale' });
   expect(manifest).toMatchObject({
     id: expect.stringMatching(/^reap_[0-9a-f]{24}$/),
-    ...{ reclaimableBytes: 250, dirtyFileCount: 6, aheadOfMainCount: 2, descendantPidCount: 1 },
+    ...{ reclaimableBytes: 500, dirtyFileCount: 15, aheadOfMainCount: 4, descendantPidCount: 1 },
     alsoDeleteBranch: false,
   });
   const twin = await resolve({ kind: 'reap-all-stale' });

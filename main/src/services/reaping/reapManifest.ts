@@ -33,7 +33,9 @@ export async function buildReapManifest(
   alsoDeleteBranch = false,
 ): Promise<ReapManifest> {
   const table = selected.processes.length > 0 ? await deps.listProcesses() : [];
-  const worktrees = await Promise.all(selected.worktrees.map((tree) => describeWorktree(tree, deps)));
+  // Longer paths first: a worktree cannot go while another lies in it.
+  const innerFirst = [...selected.worktrees].sort((a, b) => b.path.length - a.path.length);
+  const worktrees = await Promise.all(innerFirst.map((tree) => describeWorktree(tree, deps)));
   const processes = selected.processes.map((one) => describeProcess(one, table));
   const targets = [...worktrees, ...processes];
   return {

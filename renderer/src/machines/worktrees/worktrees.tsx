@@ -55,6 +55,7 @@ const OWNERS: Record<WorktreeTag, string> = {
   'other-project': 'Another project',
   'sibling-owned': 'Another Halvoran',
   'unknown-owner': 'Perhaps another Halvoran, which could not be asked',
+  'made-elsewhere': 'Made outside Halvoran',
   orphaned: 'Nobody',
 };
 
