@@ -83,7 +83,10 @@ test('a person connects a tracker, and whatever happens on either side arrives o
   await page.getByRole('button', { name: 'Pause' }).waitFor();
 });
 
-test.each([['Plane', { Workspace: 'ferry' }]])(
+test.each([
+  ['Plane', { Workspace: 'ferry' }],
+  ['Dart', {}],
+])(
   '%s is connected in the same dialog, and texts keep their paragraphs on both ways',
   async (name, entry) => {
     const { trackers, team, project, options } = await withTrackers();

@@ -19,6 +19,8 @@ export interface AdapterUnderTest {
     rename(externalId: string, title: string): Promise<void>;
     delete(externalId: string): Promise<void>;
   };
+  /** What becomes of a text in a tracker that writes Markdown in a way of its own. */
+  storedAs?: (text: string) => string;
   /** The same client with a key that is not accepted; none where there are no keys. */
   strangersAdapter?: TrackerAdapter;
 }
@@ -43,13 +45,13 @@ export function adapterContract(name: string, connect: () => Promise<AdapterUnde
       expect(categories !== null).toBe(adapter.capabilities.contentWrite.category);
     },
 
-    async 'files an issue that can be found again by its key'({ adapter, selection }) {
+    async 'files an issue that can be found again by its key'({ adapter, selection, storedAs = String }) {
       const key = randomUUID();
       const { priorities } = await adapter.listFieldOptions();
       const draft = { title: 'Ship it', description: TEXT, priority: priorities[1] };
       const created = await adapter.createIssue(selection, draft, key);
       expect(created).toMatchObject({ title: 'Ship it', priority: priorities[1], parentExternalId: null });
-      expect(normalizeDescription(created.description)).toBe(TEXT);
+      expect(normalizeDescription(created.description)).toBe(storedAs(TEXT));
       expect(await adapter.listIssues(selection)).toEqual([withoutToken(created)]);
 
       const found = adapter.capabilities.idempotentCreate

@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { answerDart } from './dart';
 import { answerLinear } from './linear';
 import { TrackerModel } from './model';
 import { answerPlane } from './plane';
@@ -31,7 +32,7 @@ export type Mishap =
 type Answer = (request: TrackerRequest, trackers: ScriptedTrackers) => Promise<TrackerAnswer>;
 
 /** Each tracker answers below a path of its own. */
-const TRACKERS: Record<string, Answer> = { linear: answerLinear, plane: answerPlane };
+const TRACKERS: Record<string, Answer> = { linear: answerLinear, plane: answerPlane, dart: answerDart };
 
 /** Plays the services of all trackers on this computer, over one set of issues. */
 export class ScriptedTrackers {

@@ -19,7 +19,8 @@
  *
  *   store/               the tables; baseline.ts reads what links and connections remember
  *   adapterTypes.ts      what a tracker's client does; capabilities.ts, what each tracker can
- *   linearAdapter.ts, planeAdapter.ts   one client for each; planeDescription.ts turns Plane's HTML into our Markdown
+ *   linearAdapter.ts, planeAdapter.ts, dartAdapter.ts   clients; planeDescription.ts turns Plane's HTML into our
+ *                        Markdown, dartScope.ts finds spaces in the titles of Dart's boards
  *   trackerHttp.ts       requests of the clients that go over the net
  *   beadsTool.ts         runs the tool that the client of beads goes through; beadsCommands.ts has its commands
  *   stateMapping, priorityMapping, categoryMapping   our words and the tracker's

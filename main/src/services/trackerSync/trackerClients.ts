@@ -3,6 +3,7 @@ import { OFFERED_TRACKERS, TRACKER_NAMES, type TrackerProvider } from '../../../
 import type { TrackerAdapter } from './adapterTypes';
 import { parseSourceSelection } from './baseline';
 import { BeadsAdapter } from './beadsAdapter';
+import { DartAdapter } from './dartAdapter';
 import { TrackerCredentialsError } from './errors';
 import { LinearAdapter } from './linearAdapter';
 import { PlaneAdapter } from './planeAdapter';
@@ -30,6 +31,7 @@ const CLIENTS: Record<(typeof OFFERED_TRACKERS)[number], MakeClient> = {
       baseUrl: origin ?? base_url ?? undefined,
       source: place.source_json === null ? undefined : parseSourceSelection(place),
     }),
+  dart: (_place, apiKey, origin) => new DartAdapter({ apiKey, origin }),
   beads: (place) =>
     new BeadsAdapter({
       workspacePath: requiredWorkspacePath(place),

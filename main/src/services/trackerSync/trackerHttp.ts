@@ -87,18 +87,27 @@ const LONGEST_WAIT_MS = 120_000;
 /** Asks for one page after another. Only "too many requests" makes it wait, two minutes for all pages together. */
 export class PatientListing {
   private leftMs = LONGEST_WAIT_MS;
+  /** One for all requests that are under way at the same time. */
+  private pause: Promise<void> | undefined;
 
   async page<Page>(request: () => Promise<Page>): Promise<Page> {
     for (;;) {
+      await this.pause;
       try {
         return await request();
       } catch (error) {
         if (!(error instanceof TrackerApiError) || error.status !== 429) throw error;
-        if (error.retryAfterMs === undefined || error.retryAfterMs > this.leftMs) throw error;
-        const pauseMs = Math.max(error.retryAfterMs, 1_000);
-        this.leftMs -= pauseMs;
-        await wait(pauseMs);
+        if (error.retryAfterMs === undefined) throw error;
+        this.pause ??= this.startPause(error);
       }
     }
+  }
+
+  private async startPause(error: TrackerApiError): Promise<void> {
+    const pauseMs = Math.max(error.retryAfterMs ?? 0, 1_000);
+    if (pauseMs > this.leftMs) throw error;
+    this.leftMs -= pauseMs;
+    await wait(pauseMs);
+    this.pause = undefined;
   }
 }
