@@ -12,9 +12,6 @@ export const TRACKER_NAMES: Record<TrackerProvider, string> = {
   beads: 'beads',
 };
 
-/** Those that there is a client for; `trackerClients.ts` of the main process has a line for each. */
-export const OFFERED_TRACKERS = ['linear', 'plane', 'dart', 'beads'] as const satisfies readonly TrackerProvider[];
-
 /** The tracker without a key is a tool on this computer, which works in the project's own folder. */
 export const PROVIDER_NEEDS_SECRET = {
   linear: true,

@@ -1,5 +1,5 @@
 /** Which client speaks to which tracker. */
-import { OFFERED_TRACKERS, TRACKER_NAMES, type TrackerProvider } from '../../../../shared/types/trackerSync';
+import type { TrackerProvider } from '../../../../shared/types/trackerSync';
 import type { TrackerAdapter } from './adapterTypes';
 import { parseSourceSelection } from './baseline';
 import { BeadsAdapter } from './beadsAdapter';
@@ -22,7 +22,7 @@ export type AdapterFactory = (place: TrackerPlace, secret: string) => TrackerAda
 /** `origin` is where a stand-in for the service listens. */
 type MakeClient = (place: TrackerPlace, secret: string, origin?: string) => TrackerAdapter;
 
-const CLIENTS: Record<(typeof OFFERED_TRACKERS)[number], MakeClient> = {
+const CLIENTS: Record<TrackerProvider, MakeClient> = {
   linear: (_place, apiKey, origin) => new LinearAdapter({ apiKey, origin }),
   plane: ({ workspace_id, base_url, ...place }, apiKey, origin) =>
     new PlaneAdapter({
@@ -44,19 +44,11 @@ export const defaultAdapterFactory = createAdapterFactory();
 
 /** With an address, the clients of all trackers talk to what listens there. */
 export function createAdapterFactory(standInAddress?: string): AdapterFactory {
-  return (place, secret) => {
-    const { provider } = place;
-    if (!isOffered(provider))
-      throw new TrackerCredentialsError(`${TRACKER_NAMES[provider]} cannot be connected yet.`);
-    return CLIENTS[provider](place, secret, standInAddress && `${standInAddress}/${provider}`);
-  };
+  return (place, secret) =>
+    CLIENTS[place.provider](place, secret, standInAddress && `${standInAddress}/${place.provider}`);
 }
 
 function requiredSlug(slug: string | null): string {
   if (slug) return slug;
   throw new TrackerCredentialsError('Plane needs the workspace, as it stands in its address.');
-}
-
-function isOffered(provider: TrackerProvider): provider is keyof typeof CLIENTS {
-  return OFFERED_TRACKERS.some((offered) => offered === provider);
 }

@@ -2,9 +2,9 @@ import type { FormEvent } from 'react';
 import type { ListedProject } from '../../../../shared/types/project';
 import {
   type ConnectionSummary,
-  OFFERED_TRACKERS,
   providerNeedsSecret,
   TRACKER_NAMES,
+  TRACKER_PROVIDERS,
 } from '../../../../shared/types/trackerSync';
 import { Button } from '../../components/basics/Button';
 import { Segments } from '../../components/basics/Segments';
@@ -49,14 +49,12 @@ export function ConnectDialog({ project }: { project: ListedProject }) {
       <form onSubmit={submit}>
         <header className="dialog-head">
           <h2 className="title cut grow">{title}</h2>
-          {OFFERED_TRACKERS.length > 1 && (
-            <Segments
-              label="Tracker"
-              options={OFFERED_TRACKERS.map((id) => ({ id, label: TRACKER_NAMES[id] }))}
-              value={provider}
-              onChange={draft.turnTo}
-            />
-          )}
+          <Segments
+            label="Tracker"
+            options={TRACKER_PROVIDERS.map((id) => ({ id, label: TRACKER_NAMES[id] }))}
+            value={provider}
+            onChange={draft.turnTo}
+          />
         </header>
         <ol className="steps">
           <Step

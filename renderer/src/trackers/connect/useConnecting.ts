@@ -2,10 +2,10 @@ import { useState } from 'react';
 import {
   type ConnectionSummary,
   type CredentialSource,
-  OFFERED_TRACKERS,
   providerNeedsSecret,
   type StateMapping,
   TRACKER_NAMES,
+  TRACKER_PROVIDERS,
   type TrackerGroup,
   type TrackerGroupListing,
   type TrackerProvider,
@@ -36,7 +36,7 @@ export interface Access {
 
 /** What the person has chosen so far, and what the tracker has told. Writes nothing before the last step. */
 export function useConnecting(projectId: number) {
-  const [provider, setProvider] = useState<TrackerProvider>(OFFERED_TRACKERS[0]);
+  const [provider, setProvider] = useState<TrackerProvider>(TRACKER_PROVIDERS[0]);
   const [step, setStep] = useState<StepId>('access');
   const [entry, setEntry] = useState(NO_ENTRY);
   const [access, setAccess] = useState<Access>();
