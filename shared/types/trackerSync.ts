@@ -205,6 +205,9 @@ export interface ReconcileRow {
 
 export const LOG_MARKERS = { note: '·', conflict: '✎', failure: '×', keyRefused: '!' } as const;
 
+/** Stands before the reason in the last line of a connection that the tracker has refused. */
+export const PAUSED = 'paused · ';
+
 export interface SyncLogEntry {
   /** One character, of `LOG_MARKERS`. */
   marker: string;

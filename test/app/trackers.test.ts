@@ -55,6 +55,7 @@ test('a person connects a tracker, and whatever happens on either side arrives o
 
   await page.getByRole('button', { name: 'Backlog', exact: true }).click();
   await page.getByRole('button', { name: /Synced with Linear/ }).waitFor();
+  await page.getByText('Choose a cabin').waitFor();
   expect(await page.getByText('Show delays').count()).toBe(1);
   await page.getByText('Choose a cabin').click();
   await page.getByRole('link', { name: 'FER-1' }).waitFor();

@@ -3,6 +3,7 @@ import {
   type ConflictField,
   type ConflictSummary,
   type ConnectionSummary,
+  PAUSED,
   providerNeedsSecret,
   type TrackerCredentials,
 } from '../../../shared/types/trackerSync';
@@ -93,7 +94,7 @@ export function keyAsk(connection: ConnectionSummary, projectName: string): Ask 
   if (!isKeyed)
     return {
       ...shared,
-      question: 'Its folder no longer holds the workspace that was connected.',
+      question: connection.log.at(-1)?.line.replace(PAUSED, '') ?? 'Its workspace cannot be read.',
       about: 'If a new one took its place, the connection can go on with that.',
       answers: [again, { label: 'Take over the new one', given: 'Took over the new workspace' }],
       reply: ({ numbers: [number] }) => (number === 1 ? resume(connection) : takeOver(connection)),

@@ -29,4 +29,6 @@ console.log(`The trackers listen. Connect with the key "${trackers.apiKey}", and
 
   HALVORAN_TRACKER_API=${trackers.origin} npm run dev
 
+beads needs no server: its \`bd\` is found once test/stand-ins comes first on the PATH of that program.
+
 Ctrl-C ends them.`);

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { TrackerSelection } from '../../../../shared/types/trackerSync';
 import { temporaryFolder } from '../../../../test/builders';
+import { beadsProject } from '../../../../test/builders/beadsProject';
 import { BeadsWorkspace, bdExec, type Switches } from '../../../../test/stand-ins/beadsWorkspace';
 import { adapterContract } from '../../../../test/stand-ins/trackers/adapterContract';
 import { BeadsAdapter, type BeadsAdapterOptions, isAtLeastVersion } from './beadsAdapter';
@@ -107,6 +108,18 @@ test('one call at a time speaks to a workspace, and to the one that was meant', 
   const listing = ['-C', folder, '--dolt-auto-commit', 'on', 'list', '--all', '--json', '--limit', '0'];
   expect(calls).toContainEqual(listing);
   expect(calls).toContainEqual([...listing, '--updated-after', '2026-08-27T00:00:00Z']);
+});
+
+test('a pass over issues that have not changed starts at most six processes', async () => {
+  const given = await beadsProject((workspace) => {
+    for (const title of ['One', 'Two', 'Three']) workspace.file(title);
+  });
+  const { calls, service, connectionId } = given;
+  await given.add('idea', { title: 'Filed from here' });
+  await service.syncNow(connectionId);
+  calls.length = 0;
+  await service.syncNow(connectionId);
+  expect(calls.slice(6)).toEqual([]);
 });
 
 test.each<[string, Switches, object]>([

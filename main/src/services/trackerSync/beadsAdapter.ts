@@ -205,7 +205,7 @@ export class BeadsAdapter implements TrackerAdapter {
       isOther(expectedPrefix, found.prefix) ||
       isOther(expectedBeadsDir, found.directory)
     ) {
-      const problem = `${workspacePath} no longer holds the beads workspace that was connected`;
+      const problem = `${workspacePath} no longer holds the beads workspace that was connected.`;
       throw new TrackerAuthError('beads', null, problem);
     }
     return found;

@@ -3,6 +3,7 @@ import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
 import {
   type ClaimDecision,
   LOG_MARKERS,
+  PAUSED,
   providerNeedsSecret,
   type SyncLogEntry,
   type SyncPassResult,
@@ -114,7 +115,7 @@ async function reporting(
   } catch (failure) {
     error = errorMessage(failure);
     if (failure instanceof TrackerAuthError) {
-      entries.push(keyRefusedLine(connection));
+      entries.push(keyRefusedLine(connection, error));
       pause(connection.id);
     } else {
       const isUnreadable = failure instanceof TrackerCredentialsError;
@@ -127,11 +128,10 @@ async function reporting(
   return { entries, error };
 }
 
-function keyRefusedLine({ provider }: ConnectionRow): SyncLogEntry {
-  const line = providerNeedsSecret(provider)
-    ? `paused · ${TRACKER_NAMES[provider]} no longer takes the key`
-    : `paused · the folder no longer holds the ${TRACKER_NAMES[provider]} workspace that was connected`;
-  return note(line, LOG_MARKERS.keyRefused);
+/** A workspace on this computer can be gone, replaced, or out of reach of an older tool. */
+function keyRefusedLine({ provider }: ConnectionRow, reason = ''): SyncLogEntry {
+  const cause = providerNeedsSecret(provider) ? `${TRACKER_NAMES[provider]} no longer takes the key` : reason;
+  return note(`${PAUSED}${cause}`, LOG_MARKERS.keyRefused);
 }
 
 /** Before anything is sent or read, what an earlier run left half done is put in order. */
@@ -164,7 +164,8 @@ async function runWriteBack(
   const reports = [await processAmbiguous(outbox, connection)];
   if (isStillActive(db, connection.id)) reports.push(await drainOutbox(outbox, connection, allowedKinds));
   appendWriteBackLines(entries, reports);
-  if (reports.some(({ authPaused }) => authPaused)) entries.push(keyRefusedLine(connection));
+  const paused = reports.find(({ authPaused }) => authPaused);
+  if (paused) entries.push(keyRefusedLine(connection, paused.pausedBecause));
   return reports;
 }
 

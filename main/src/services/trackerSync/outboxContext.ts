@@ -33,7 +33,7 @@ const NO_COUNTS = {
   /** Filed for an item that is gone by now. */
   orphanedCreates: 0,
 };
-export type DrainReport = typeof NO_COUNTS & { authPaused: boolean };
+export type DrainReport = typeof NO_COUNTS & { authPaused: boolean; pausedBecause?: string };
 
 export function emptyReport(): DrainReport {
   return { ...NO_COUNTS, authPaused: false };

@@ -71,7 +71,7 @@ function settleFailure(ctx: DrainContext, row: OutboxRow, error: unknown): void 
   const verdict = judgeSendFailure(error, row.attempts);
   switch (verdict.kind) {
     case 'pause':
-      pauseForKey(ctx);
+      pauseForKey(ctx, error);
       putBack(ctx, row, errorMessage(error), ctx.deps.nowIso());
       return;
     case 'giveUp':
@@ -81,9 +81,10 @@ function settleFailure(ctx: DrainContext, row: OutboxRow, error: unknown): void 
   }
 }
 
-function pauseForKey({ connection, deps, report }: DrainContext): void {
+function pauseForKey({ connection, deps, report }: DrainContext, error: unknown): void {
   updateConnectionSettings(deps.db, connection.id, { status: 'paused' });
   report.authPaused = true;
+  report.pausedBecause = errorMessage(error);
 }
 
 function fail({ deps, report }: DrainContext, row: OutboxRow, lastError: string): void {
@@ -254,7 +255,7 @@ async function resolveAmbiguous(ctx: DrainContext, row: OutboxRow): Promise<void
     await adoptCreatedIssue(ctx, row, issue, { parentExternalId, draft });
   } catch (error) {
     // Whether the issue exists is still open, so it must not be filed again.
-    if (judgeSendFailure(error, row.attempts).kind === 'pause') pauseForKey(ctx);
+    if (judgeSendFailure(error, row.attempts).kind === 'pause') pauseForKey(ctx, error);
     parkAsAmbiguous(deps.db, row.id, errorMessage(error));
   }
 }

@@ -8,11 +8,13 @@ import {
 } from '../../../../shared/types/trackerSync';
 import { statement } from '../../database/statement';
 import { removalWriteBackAction } from './capabilities';
+import { AWAITING_ADOPTION } from './issueImport';
 import {
   type ConnectionRow,
   effectiveStatusSyncMode,
   getConnection,
   hasActiveLinkedDescendant,
+  liftVerdicts,
   markOrphaned,
 } from './store';
 import { enqueueRemovalWriteBack, liveLinksForEntity, type WriteBackDeps } from './writeBack';
@@ -66,6 +68,8 @@ export class RemovalRulings {
       if (connection) enqueueRemovalWriteBack(this.deps, connection, link);
       markOrphaned(db, link.id);
     }
+    // An issue that was held back for this item's sake can come in by itself now.
+    liftVerdicts(db, AWAITING_ADOPTION, entityType, entityId);
   }
 
   private spend(root: string): void {

@@ -93,7 +93,7 @@ export function appendGatedModeLine(
 
 /** What was sent. */
 export function appendWriteBackLines(entries: SyncLogEntry[], reports: readonly DrainReport[]): void {
-  const sum = (counter: Exclude<keyof DrainReport, 'authPaused'>) =>
+  const sum = (counter: Exclude<keyof DrainReport, 'authPaused' | 'pausedBecause'>) =>
     reports.reduce((total, report) => total + report[counter], 0);
   appendCounts(entries, [
     [sum('created'), 'new issue', 'filed'],

@@ -1,3 +1,4 @@
+import type { BacklogEntityType } from '../../../../../shared/types/backlog';
 import type { DatabaseLike } from '../../../../../shared/types/seams';
 import { statement } from '../../../database/statement';
 
@@ -25,6 +26,25 @@ const upsert = statement<[Record<string, unknown>]>(`
 
 export function upsertLedgerEntry(db: DatabaseLike, entry: Omit<LedgerRow, 'seen_at'>): void {
   upsert(db).run({ ...entry });
+}
+
+const lift = statement<[{ reason: string; entityType: string; entityId: string }]>(`
+  DELETE FROM tracker_reconciliation_ledger
+  WHERE reason = @reason AND (connection_id, external_id) IN (
+    SELECT current.id, link.external_id FROM entity_external_links link
+    JOIN tracker_connections old ON old.id = link.connection_id
+    JOIN tracker_connections current ON current.project_id = old.project_id AND current.provider = old.provider
+    WHERE link.entity_type = @entityType AND link.entity_id = @entityId
+  )`);
+
+/** Forgets a verdict on the issues that share their id with one that the item had. */
+export function liftVerdicts(
+  db: DatabaseLike,
+  reason: string,
+  entityType: BacklogEntityType,
+  entityId: string,
+): void {
+  lift(db).run({ reason, entityType, entityId });
 }
 
 const ofConnection = statement<[connectionId: string], LedgerRow>(
