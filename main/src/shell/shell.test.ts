@@ -1,3 +1,4 @@
+import { createSocket } from 'node:dgram';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -181,6 +182,22 @@ test('a navigation that is cancelled never leaves the machine, and the frame kee
   await eventually(() => targets).toEqual(['/from-a-child', '/from-itself']);
   expect(asked).toEqual(['/prototype']);
   expect(page.children[0]?.url).toBe(`http://127.0.0.1:${port}/prototype`);
+});
+
+test('a page in a frame calls nobody outside', async () => {
+  const heard = vi.fn();
+  const datagrams = createSocket('udp4').on('message', heard);
+  await new Promise<void>((resolve) => datagrams.bind(0, '127.0.0.1', resolve));
+  onTestFinished(() => void datagrams.close());
+  const { port } = await serve(`<script>
+    const call = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${datagrams.address().port}' }] });
+    call.createDataChannel('words');
+    call.onicegatheringstatechange = () => { document.title = call.iceGatheringState };
+    call.setLocalDescription();
+  </script>`);
+  const page = await show(`<iframe src="http://127.0.0.1:${port}/"></iframe>`);
+  await eventually(() => page.children[0]?.executeJavaScript('document.title')).toBe('complete');
+  expect(heard).not.toHaveBeenCalled();
 });
 
 test('a window that is held open lets its page reload', async () => {

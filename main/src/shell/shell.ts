@@ -41,11 +41,21 @@ export interface Shell {
   openWindow(options: WindowOptions): Promise<ShellWindow>;
 }
 
+/**
+ * The window shows pages that agents have written, and no content policy keeps a script from calling somebody over
+ * WebRTC. Whatever is not on this computer would have to be reached through a proxy that is not there.
+ */
+const STAYS_ON_THIS_COMPUTER = [
+  '--proxy-server=http://127.0.0.1:9',
+  '--proxy-bypass-list=127.0.0.1;localhost',
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+];
+
 export function createShell({ dataDirectory, headless, browserSwitches = [] }: ShellOptions): Shell {
   const host = new BrowserHost({
     profile: join(dataDirectory, 'browser'),
     headless,
-    switches: browserSwitches,
+    switches: [...STAYS_ON_THIS_COMPUTER, ...browserSwitches],
   });
   const webBrowsers = new WebBrowsers(join(dataDirectory, 'web'), async () =>
     Number(await host.inFirstPage('devicePixelRatio')),
