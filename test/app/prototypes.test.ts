@@ -7,7 +7,9 @@ import { startApp } from './index';
 
 /** As agents may write it: it works until somebody presses the button. */
 const PAGE = `<!doctype html><input value=""><button onclick="for (;;);">Export</button>
-  <script>document.querySelector('input').value = 'runs';
+  <a href="/settings">Settings</a> <a href="https://example.com">Help</a>
+  <script>document.body.append(document.createElement('iframe'));
+  document.querySelector('input').value = 'runs';
   try { parent.document.title = 'mine' } catch { document.title = 'apart' }</script>`;
 
 test('a prototype runs beside the page, can be frozen, and ends alone when it runs away', {
@@ -37,6 +39,8 @@ test('a prototype runs beside the page, can be frozen, and ends alone when it ru
   const frame = page.frameLocator('#prototype');
   await eventually(() => frame.locator('input').inputValue()).toBe('runs');
 
+  // There is no other page, and no way back to this one.
+  for (const link of await frame.locator('a').all()) await link.dispatchEvent('click');
   const frozen = await page.evaluate(async () => {
     const prototype = document.querySelector<HTMLIFrameElement>('#prototype')?.contentWindow;
     const answer = new Promise<{ html: string }>((resolve) => {

@@ -1,11 +1,17 @@
 import { DESIGN_CAPTURE_MESSAGE_TYPE } from '../../../../shared/types/designFrames';
 
 /**
- * Runs ahead of a prototype's own scripts. When the page above asks, it answers with the document as it looks at that
+ * Runs ahead of a prototype's own scripts. Links that lead away do nothing: there is only this one page, and no way
+ * back to it. When the page above asks, it answers with the document as it looks at that
  * moment: what was typed, chosen and painted is in none of its markup.
  */
 export const DESIGN_CAPTURE_SCRIPT_TAG = `<script>(() => {
   document.currentScript.remove();
+  const pageOf = (url) => url.split(/[?#]/)[0];
+  navigation.addEventListener('navigate', (event) => {
+    const { sameDocument, url } = event.destination;
+    if (!sameDocument && pageOf(url) !== pageOf(location.href)) event.preventDefault();
+  });
   const freeze = () => {
     const root = document.documentElement;
     const copy = root.cloneNode(true);

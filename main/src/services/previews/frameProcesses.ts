@@ -55,11 +55,13 @@ export class FrameProcesses {
   }
 }
 
+/** A frame without an address of its own, blank or refused, is part of the page around it. */
 function listFrames(page: ShellPage | undefined): [frame: ShellFrame, url: string][] {
   const found: [ShellFrame, string][] = [];
-  const visit = (frame: ShellFrame) => {
-    found.push([frame, frame.url]);
-    frame.children.forEach(visit);
+  const visit = (frame: ShellFrame, urlAround = '') => {
+    const url = /^(?:file|https?):/.test(frame.url) ? frame.url : urlAround;
+    found.push([frame, url]);
+    for (const child of frame.children) visit(child, url);
   };
   try {
     if (page && !page.isDestroyed()) visit(page.mainFrame);
