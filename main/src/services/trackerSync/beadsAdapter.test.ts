@@ -142,6 +142,13 @@ test.each([
   ['a folder without a workspace', temporaryFolder, bdExec, 'Run `bd init` in it'],
   ['a folder that is gone', () => '/nowhere/at/all', bdExec, 'The folder /nowhere/at/all is gone.'],
   [
+    'a `bd` that lacks an option',
+    temporaryFolder,
+    ((tool, folder, args, options) =>
+      bdExec(tool, folder, ['--from-the-future', ...args], options)) satisfies BdExec,
+    '1.2.2 or newer',
+  ],
+  [
     'a computer without `bd`',
     temporaryFolder,
     ((_tool, ...call) => bdExec('no-such-tool', ...call)) satisfies BdExec,

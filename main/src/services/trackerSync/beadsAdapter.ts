@@ -21,12 +21,11 @@ import type {
   TrackerNarrow,
 } from './adapterTypes';
 import * as commands from './beadsCommands';
-import { type BdExec, type BdRow, type BeadsIdentity, BeadsTool, inTurn } from './beadsTool';
+import { type BdExec, type BdRow, type BeadsIdentity, BeadsTool, inTurn, MIN_BD_VERSION } from './beadsTool';
 import { PROVIDER_CAPABILITIES } from './capabilities';
 import { TrackerApiError, TrackerAuthError, TrackerRevisionMismatchError } from './errors';
 import { deriveInitials } from './initials';
 
-export const MIN_BD_VERSION = '1.2.2';
 export const WORKSPACE_CONTAINER_ID = 'workspace';
 export const BEADS_PRIORITIES = ['0', '1', '2', '3', '4'];
 export const BEADS_CATEGORIES = ['task', 'feature', 'bug', 'chore', 'epic'];
@@ -205,7 +204,7 @@ export class BeadsAdapter implements TrackerAdapter {
       isOther(expectedPrefix, found.prefix) ||
       isOther(expectedBeadsDir, found.directory)
     ) {
-      const problem = `${workspacePath} no longer holds the beads workspace that was connected.`;
+      const problem = `The beads workspace that was connected is gone from ${workspacePath}.`;
       throw new TrackerAuthError('beads', null, problem);
     }
     return found;

@@ -10,6 +10,7 @@ import { TRACKER_REQUEST_TIMEOUT_MS } from './adapterTypes';
 import { type BdCommand, commonPrefix, INIT, METRICS_OFF, newestChange, WHERE } from './beadsCommands';
 import { TrackerApiError, TrackerAuthError } from './errors';
 
+export const MIN_BD_VERSION = '1.2.2';
 export const BEADS_REQUEST_TIMEOUT_MS = TRACKER_REQUEST_TIMEOUT_MS;
 /** How long a call that was told to end may take to do so. */
 const KILL_DELAY_MS = 5_000;
@@ -217,6 +218,9 @@ function reasonIn({ stdout }: CapturedOutput): string {
 /** In a folder without a workspace every verb says so, and how to make one. */
 const SAYS_NO_WORKSPACE = /\bbd init\b|no (active )?beads (database|workspace)/i;
 
+/** Releases that are old enough fail before they can tell their version. */
+const SAYS_TOO_OLD = /\bunknown (shorthand )?(flag|command)\b/i;
+
 /** The command line stays out of the message: it holds whole texts. */
 function classified(error: unknown, directory: string, timeoutMs: number): Error {
   const cause = { cause: error };
@@ -233,6 +237,10 @@ function classified(error: unknown, directory: string, timeoutMs: number): Error
   if (!existsSync(directory)) return forTheUser(`The folder ${directory} is gone.`);
   if (error.code === 'ENOENT' || error.code === 'EACCES')
     return forTheUser('The tool `bd` was not found on this computer. Install beads, then try again.');
+  if (SAYS_TOO_OLD.test(said))
+    return forTheUser(
+      `This \`bd\` is too old: beads ${MIN_BD_VERSION} or newer is required. Upgrade it, then try again.`,
+    );
   if (SAYS_NO_WORKSPACE.test(said)) return forTheUser(NO_WORKSPACE);
   return failure(null, said || `bd ended with ${error.code ?? error.signal}`);
 }
