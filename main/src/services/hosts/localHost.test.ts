@@ -55,7 +55,7 @@ test('commands and files here answer as those on other machines do', async () =>
   await expect(host.fs.readFile({ ...file, hostId: 'box' })).rejects.toThrow('not on local');
 });
 
-test('a program that hangs, is missing or leaves somebody behind gives a result', async () => {
+test('a program that hangs, never stops talking, is missing or leaves somebody behind gives a result', async () => {
   const run = (line: string, given = {}) => spawnCapture('sh', ['-c', line], { timeoutMs: 20_000, ...given });
   const stdin = { stdin: 'hello' };
   expect(await run('cat; echo err >&2; exit 3', stdin)).toEqual({
@@ -65,6 +65,12 @@ test('a program that hangs, is missing or leaves somebody behind gives a result'
     timedOut: false,
   });
   expect(await run('sleep 30', { timeoutMs: 100 })).toMatchObject({ code: null, timedOut: true });
+  const talking = await run('while :; do head -c 99999 /dev/zero; done');
+  expect(talking).toMatchObject({
+    code: null,
+    timedOut: false,
+    stderr: expect.stringContaining('more than'),
+  });
   expect(await run('sleep 3 & echo done')).toMatchObject({ code: 0, stdout: 'done\n' });
   const missing = await spawnCapture('no-such-program', [], { timeoutMs: 1000 });
   expect(missing).toMatchObject({ code: null, timedOut: false });

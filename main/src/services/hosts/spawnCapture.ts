@@ -20,6 +20,9 @@ export interface CaptureOptions {
 const QUIET_MS = 200;
 const PATIENCE_MS = 2_000;
 
+/** A login that never stops talking would take all memory. */
+const MAX_OUTPUT_BYTES = 16 * 2 ** 20;
+
 /** Runs a program and never rejects: whatever goes wrong stands in the result. */
 export function spawnCapture(
   file: string,
@@ -33,10 +36,13 @@ export function spawnCapture(
     const child = spawn(file, args, { env: env ?? process.env, stdio: 'pipe', windowsHide: true });
     const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
     let chunks = 0;
+    let bytes = 0;
     for (const name of ['stdout', 'stderr'] as const) {
       child[name].on('data', (chunk: Buffer) => {
         chunks += 1;
-        output[name].push(chunk);
+        bytes += chunk.length;
+        if (bytes <= MAX_OUTPUT_BYTES) output[name].push(chunk);
+        else stop(false, 'It printed more than anybody could read.');
       });
     }
 
@@ -48,12 +54,12 @@ export function spawnCapture(
       const stderr = Buffer.concat(output.stderr).toString() || failure;
       resolve({ code, stdout: Buffer.concat(output.stdout).toString(), stderr, timedOut });
     };
-    const stop = (timedOut: boolean) => {
+    const stop = (timedOut: boolean, failure?: string) => {
       child.kill('SIGTERM');
       const forced = setTimeout(() => child.kill('SIGKILL'), PATIENCE_MS);
       forced.unref();
       child.once('exit', () => clearTimeout(forced));
-      finish(null, timedOut);
+      finish(null, timedOut, failure);
     };
     const finishWhenQuiet = (code: number | null) => {
       const before = chunks;
