@@ -43,7 +43,7 @@ export function Reaping({ projectId, selection, processCount, about, onClose }: 
   const isOld = useIsOld(manifest);
 
   if (look.error) return <EntryError>{reasonOf(look.error)}</EntryError>;
-  if (!manifest) return <Bones />;
+  if (!manifest) return <Bones of="question" />;
   const outdated = end.error ? reasonOf(end.error) : isOld ? 'That was a minute ago.' : undefined;
   const lookAgain = () => {
     end.reset();

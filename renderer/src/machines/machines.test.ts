@@ -66,8 +66,8 @@ test('processes stand with their session, what nobody uses apart, and other proj
   ]);
   expect(others).toEqual([1]);
   expect(findLeftovers(snapshot, strays)).toMatchObject([
-    { name: 'p7', pids: [7, 8], bytes: 20, isStray: false },
-    { name: 'Worktree “old”', worktreePath: '/repo/worktrees/old', bytes: 5 },
+    { name: 'p7', pids: [7, 8], size: '20 B', isStray: false },
+    { name: 'Worktree “old”', worktreePath: '/repo/worktrees/old', size: '5 B' },
     { name: 'vite, in “gone”', pids: [5], isStray: true },
   ]);
 });

@@ -1,5 +1,5 @@
 import type { SystemProcessEntry, SystemSnapshot } from '../../../shared/types/systemSnapshot';
-import { nameInPath } from '../components/words';
+import { inBytes, nameInPath } from '../components/words';
 
 /** A process with a number, by which it can be ended. */
 export type KnownProcess = Exclude<SystemProcessEntry, { bucket: 'foreign' }>;
@@ -15,6 +15,10 @@ export function loadOf(processes: readonly KnownProcess[], machineBytes: number)
     processes.reduce((total, one) => total + (figureOf(one) ?? 0), 0);
   return { cpu: sum(({ pcpu }) => pcpu), memoryBytes: (sum(({ pmem }) => pmem) / 100) * machineBytes };
 }
+
+/** Memory is known in thousandths of what the machine has. */
+export const inMemory = (bytes: number, machineBytes: number): string =>
+  bytes > 0 ? inBytes(Math.round(bytes)) : `under ${inBytes(machineBytes / 1000)}`;
 
 export const inProcesses = (count: number): string => (count === 1 ? '1 process' : `${count} processes`);
 

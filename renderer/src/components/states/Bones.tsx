@@ -6,6 +6,7 @@ const PATIENCE_MS = 200;
 const SHAPES = {
   chat: ['62', '96', '91', '44', '', '30', '38', '', '94', '70'],
   list: ['48', '72', '', '40', '64', '', '52', '58', '', '44', '69'],
+  question: ['48', '72'],
 } as const;
 
 export interface BonesProps {

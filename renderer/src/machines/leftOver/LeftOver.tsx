@@ -3,7 +3,6 @@ import type { ReapSelection } from '../../../../shared/types/reaping';
 import type { SystemSnapshot } from '../../../../shared/types/systemSnapshot';
 import { Button } from '../../components/basics/Button';
 import { Choice } from '../../components/basics/Choice';
-import { inBytes } from '../../components/words';
 import { Reaping } from '../Reaping';
 import { useRunning } from '../running/useRunning';
 import { useSystemSnapshot } from '../useSystemSnapshot';
@@ -52,7 +51,7 @@ function Leftovers({ projectId, snapshot }: { projectId: number; snapshot: Syste
       <Choice isPicked={isPicked(leftover)} onChange={() => turn(leftover.key)}>
         <span className="cut">{leftover.name}</span>
       </Choice>
-      <span className="dim">{leftover.bytes !== undefined && inBytes(Math.round(leftover.bytes))}</span>
+      <span className="dim">{leftover.size}</span>
     </div>
   );
   return (

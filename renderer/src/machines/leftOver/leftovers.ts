@@ -1,12 +1,12 @@
 import type { SystemSnapshot } from '../../../../shared/types/systemSnapshot';
-import { nameInPath } from '../../components/words';
-import { type KnownProcess, loadOf, programOf } from '../processes';
+import { inBytes, nameInPath } from '../../components/words';
+import { inMemory, type KnownProcess, loadOf, programOf } from '../processes';
 
 export interface Leftover {
   key: string;
   name: string;
-  /** Of memory or of the disk; undefined while it is measured. */
-  bytes: number | undefined;
+  /** In memory or on the disk; undefined while it is measured. */
+  size: string | undefined;
   pids: number[];
   worktreePath?: string;
   /** Runs on by design, so nobody ends it without meaning to. */
@@ -27,7 +27,7 @@ export function findLeftovers(
       return {
         key: `process ${root?.pid}`,
         name: place ? `${name}, in “${nameInPath(place)}”` : name,
-        bytes: loadOf(family, memoryBytes).memoryBytes,
+        size: inMemory(loadOf(family, memoryBytes).memoryBytes, memoryBytes),
         pids: family.map(({ pid }) => pid),
         isStray,
       };
@@ -38,7 +38,7 @@ export function findLeftovers(
       ({ path, usage }): Leftover => ({
         key: `worktree ${path}`,
         name: `Worktree “${nameInPath(path)}”`,
-        bytes: usage.status === 'measured' ? usage.bytes : undefined,
+        size: usage.status === 'measured' ? inBytes(usage.bytes) : undefined,
         pids: [],
         worktreePath: path,
         isStray: false,

@@ -2,12 +2,11 @@ import { useState } from 'react';
 import { AGENT_PROVIDER_LABELS, type AgentProvider } from '../../../../shared/agents/providers';
 import { Button } from '../../components/basics/Button';
 import { Mark } from '../../components/basics/Mark';
-import { inBytes } from '../../components/words';
 import { nameOfRun } from '../../runs/runInWords';
 import { useRuns } from '../../runs/runsData';
 import { markOf } from '../../sessions/railGroups';
 import { useSession } from '../../sessions/sessionStore';
-import { countPrograms, type KnownProcess, type Load, loadOf, programOf } from '../processes';
+import { countPrograms, inMemory, type KnownProcess, type Load, loadOf, programOf } from '../processes';
 import { Reaping } from '../Reaping';
 import type { ProcessGroup } from './processGroups';
 
@@ -68,14 +67,11 @@ export function Group({ projectId, group, machineBytes }: GroupProps) {
   );
 }
 
-/** Memory is known in thousandths of what the machine has. */
 function Figures({ of: { cpu, memoryBytes }, machineBytes }: { of: Load; machineBytes: number }) {
   return (
     <>
       <td className="num">{Math.round(cpu)}%</td>
-      <td className="num">
-        {memoryBytes > 0 ? inBytes(Math.round(memoryBytes)) : `under ${inBytes(machineBytes / 1000)}`}
-      </td>
+      <td className="num">{inMemory(memoryBytes, machineBytes)}</td>
     </>
   );
 }
