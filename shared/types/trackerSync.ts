@@ -24,6 +24,14 @@ export function providerNeedsSecret(provider: TrackerProvider): boolean {
   return PROVIDER_NEEDS_SECRET[provider];
 }
 
+/** Where an archived issue goes; "none" where the tracker lets nobody archive one from outside. */
+export const PROVIDER_ARCHIVE = {
+  linear: 'trash',
+  plane: 'none',
+  dart: 'trash',
+  beads: 'none',
+} as const satisfies Record<TrackerProvider, 'none' | 'archive' | 'trash'>;
+
 /** "manual" keeps the work until the user presses "Sync now". */
 export const DIRECTION_MODES = ['auto', 'manual'] as const;
 export type DirectionMode = (typeof DIRECTION_MODES)[number];

@@ -103,6 +103,9 @@ test.each([
     await page.getByRole('dialog').getByText(name, { exact: true }).click();
     for (const [label, value] of Object.entries({ ...entry, Key: trackers.apiKey }))
       await page.getByRole('textbox', { name: label }).fill(value);
+    trackers.mishaps.push({ status: 308, location: 'https://tracker.ferry.example/api' });
+    await next();
+    await page.getByText('Enter https://tracker.ferry.example instead').waitFor();
     await next();
     await page.getByRole('radio', { name: 'Ferry' }).click();
     await page.getByText('1 issue, every one.').waitFor();

@@ -166,7 +166,7 @@ function Connection({ connection }: { connection: ConnectionSummary }) {
         <aside className="side" aria-label="What goes across">
           <h3 className="h4">What goes across</h3>
           <CrossingSwitches
-            name={name}
+            provider={connection.provider}
             values={connection}
             onChange={(change) => void changeConnection(connection, change)}
           />

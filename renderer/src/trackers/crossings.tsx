@@ -1,6 +1,13 @@
 import { ArrowLeft, ArrowLeftRight, ArrowRight, CornerDownRight, type LucideIcon, Scale } from 'lucide-react';
 import type { ReactNode } from 'react';
-import type { ConnectionSummary, DirectionMode, GatedMode } from '../../../shared/types/trackerSync';
+import {
+  type ConnectionSummary,
+  type DirectionMode,
+  type GatedMode,
+  PROVIDER_ARCHIVE,
+  TRACKER_NAMES,
+  type TrackerProvider,
+} from '../../../shared/types/trackerSync';
 import { Segments } from '../components/basics/Segments';
 import { Switch } from '../components/basics/Switch';
 
@@ -38,14 +45,13 @@ const RULES: readonly { id: DirectionMode; label: string }[] = [
 ];
 
 interface CrossingsProps {
-  /** The tracker. */
-  name: string;
+  provider: TrackerProvider;
   values: Crossings;
   onChange: (change: Partial<Crossings>) => void;
 }
 
 /** What goes across, and when. "On sync" waits for the person. */
-export function CrossingSwitches({ name, values, onChange }: CrossingsProps) {
+export function CrossingSwitches({ provider, values, onChange }: CrossingsProps) {
   const when = <Field extends keyof Omit<Crossings, 'mirrorSubissues'>>(
     label: string,
     icon: LucideIcon,
@@ -64,10 +70,11 @@ export function CrossingSwitches({ name, values, onChange }: CrossingsProps) {
   return (
     <div className="crossings">
       {when('New issues come here', ArrowLeft, 'pullMode', DIRECTION)}
-      {when(`New ideas go to ${name}`, ArrowRight, 'pushMode', DIRECTION)}
+      {when(`New ideas go to ${TRACKER_NAMES[provider]}`, ArrowRight, 'pushMode', DIRECTION)}
       {when('Columns', ArrowLeftRight, 'statusSyncMode', GATED)}
       {when('Titles and texts', ArrowRight, 'contentSyncMode', GATED)}
-      {when('What you archive', ArrowRight, 'archiveSyncMode', GATED)}
+      {PROVIDER_ARCHIVE[provider] !== 'none' &&
+        when('What you archive', ArrowRight, 'archiveSyncMode', GATED)}
       <Row icon={CornerDownRight} label="Tasks as sub-issues">
         <Switch
           label="Tasks as sub-issues"

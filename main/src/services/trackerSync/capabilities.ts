@@ -1,5 +1,5 @@
 /** What is known of a tracker without a client at hand. The clients declare the same. */
-import type { GatedMode, TrackerProvider } from '../../../../shared/types/trackerSync';
+import { type GatedMode, PROVIDER_ARCHIVE, type TrackerProvider } from '../../../../shared/types/trackerSync';
 import type { TrackerCapabilities } from './adapterTypes';
 
 const content = (category: boolean) => ({ title: true, description: true, priority: true, category });
@@ -10,7 +10,7 @@ export const PROVIDER_CAPABILITIES: Record<TrackerProvider, TrackerCapabilities>
     selfHostedBaseUrl: false,
     idempotentCreate: true,
     contentWrite: content(false),
-    archive: 'trash',
+    archive: PROVIDER_ARCHIVE.linear,
     requiresIdReconciliation: false,
     guardedUpdates: false,
   },
@@ -19,7 +19,7 @@ export const PROVIDER_CAPABILITIES: Record<TrackerProvider, TrackerCapabilities>
     selfHostedBaseUrl: true,
     idempotentCreate: false,
     contentWrite: content(false),
-    archive: 'none',
+    archive: PROVIDER_ARCHIVE.plane,
     requiresIdReconciliation: false,
     guardedUpdates: false,
   },
@@ -28,7 +28,7 @@ export const PROVIDER_CAPABILITIES: Record<TrackerProvider, TrackerCapabilities>
     selfHostedBaseUrl: false,
     idempotentCreate: false,
     contentWrite: content(true),
-    archive: 'trash',
+    archive: PROVIDER_ARCHIVE.dart,
     requiresIdReconciliation: false,
     guardedUpdates: false,
   },
@@ -37,7 +37,7 @@ export const PROVIDER_CAPABILITIES: Record<TrackerProvider, TrackerCapabilities>
     selfHostedBaseUrl: false,
     idempotentCreate: false,
     contentWrite: content(true),
-    archive: 'none',
+    archive: PROVIDER_ARCHIVE.beads,
     requiresIdReconciliation: true,
     guardedUpdates: true,
   },

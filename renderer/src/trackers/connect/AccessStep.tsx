@@ -36,6 +36,17 @@ export function credentialsOf(
   } as TrackerCredentials;
 }
 
+/** Why the tracker cannot be asked yet. */
+export function missingIn(provider: TrackerProvider, entry: AccessEntry): string | undefined {
+  if (!providerNeedsSecret(provider)) return undefined;
+  const [apiKey, baseUrl, slug] = [entry.apiKey, entry.baseUrl, entry.workspaceSlug].map((text) =>
+    text.trim(),
+  );
+  if (provider === 'plane' && !slug) return 'Enter the workspace first.';
+  if (baseUrl && !/^https?:\/\/./i.test(baseUrl)) return 'Begin the address with https:// or http://.';
+  return apiKey ? undefined : 'Enter a key first.';
+}
+
 /** Where the person makes such a key. */
 const WHERE: Partial<Record<TrackerProvider, string>> = {
   linear: 'Linear makes one under Settings, Security & access, Personal API keys.',

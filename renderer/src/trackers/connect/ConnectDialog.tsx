@@ -124,7 +124,7 @@ export function ConnectDialog({ project }: { project: ListedProject }) {
           </Step>
           <Step {...shared('crossings')} title={['What goes across, and when', '']}>
             <CrossingSwitches
-              name={name}
+              provider={provider}
               values={crossings}
               onChange={(change) => draft.setCrossings({ ...crossings, ...change })}
             />

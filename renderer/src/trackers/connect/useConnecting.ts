@@ -2,7 +2,6 @@ import { useState } from 'react';
 import {
   type ConnectionSummary,
   type CredentialSource,
-  providerNeedsSecret,
   type StateMapping,
   TRACKER_NAMES,
   TRACKER_PROVIDERS,
@@ -16,7 +15,7 @@ import { goTo } from '../../frame/journey';
 import { targetsOf } from '../columns';
 import { placeOfConnection } from '../connections';
 import { PROPOSED } from '../crossings';
-import { credentialsOf, NO_ENTRY } from './AccessStep';
+import { credentialsOf, missingIn, NO_ENTRY } from './AccessStep';
 import { arriving, EVERY_ISSUE, type Pair, pairUp, selectionOf, withoutOrigin } from './arriving';
 import { connecting } from './opened';
 import type { Scope } from './SourceStep';
@@ -108,7 +107,7 @@ export function useConnecting(projectId: number) {
 
   const name = TRACKER_NAMES[provider];
   const missing: Partial<Record<StepId, string | false>> = {
-    access: providerNeedsSecret(provider) && !entry.apiKey.trim() && 'Enter a key first.',
+    access: missingIn(provider, entry),
     source: !scope
       ? `Choose a part of ${name} first.`
       : chosen.mode !== 'all' && chosen.ids.size === 0 && 'Choose some first.',
