@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { type BacklogEntityType, TaskChangeError } from '../../../../shared/types/backlog';
 import { type SyncingComputer, syncingComputer } from '../../../../test/builders/syncingComputer';
 import { loopbackCloud } from '../../../../test/stand-ins/cloud';
-import { listInbox, listTombstones } from './store';
+import { listTombstones, listWaiting } from './store';
 
 const TABLES: Record<BacklogEntityType, string> = { idea: 'ideas', epic: 'epics', task: 'tasks' };
 const STEPS = 60;
@@ -85,7 +85,7 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])(
 
     for (const { db, engine } of computers) {
       expect(await engine.checksum(1)).toBe('match');
-      expect([listInbox(db, 1), listTombstones(db, 1)]).toEqual([[], []]);
+      expect([listWaiting(db, 1), listTombstones(db, 1)]).toEqual([[], []]);
     }
     const known = JSON.stringify([computers[0]!.engine.syncedState(1), computers[0]!.conflicts()]);
     expect([...standing].filter((title) => !known.includes(`"${title}"`))).toEqual([]);

@@ -23,11 +23,12 @@ import {
   deleteTombstone,
   getEntity,
   type InboxField,
-  listInbox,
   listRefChanges,
   listTombstones,
+  listWaiting,
   putEntity,
   type SyncEntityState,
+  type WaitingEntity,
   type WaitReason,
 } from './store';
 import { changeOf, creationOf, reasonFor, validValue, WRITTEN_TOGETHER } from './writerChange';
@@ -60,22 +61,28 @@ export class RemoteApplier {
   async applyInbox(projectId: number): Promise<void> {
     const { db } = this.deps;
     await this.applyRefs(projectId);
-    const states = listInbox(db, projectId);
-    if (states.length === 0) return;
+    const waiting = listWaiting(db, projectId);
+    if (waiting.length === 0) return;
     const deletedHere = new Set(listTombstones(db, projectId).map(({ entityId }) => entityId));
     // What a person has deleted here is not brought back by a change from elsewhere.
-    const living = states.filter((state) => !state.pendingDelete && !deletedHere.has(state.entityId));
+    const living = waiting.filter(({ isLeaving, entityId }) => !isLeaving && !deletedHere.has(entityId));
     const breaths = new Breaths();
     for (const type of APPLY_ORDER) {
-      for (const state of living.filter(({ entityType }) => entityType === type)) {
-        await this.applyFields(state);
+      for (const entity of living.filter(({ entityType }) => entityType === type)) {
+        await this.applyFields(entity);
         await breaths.take();
       }
     }
-    for (const state of living) if (state.inbox['depends_on']) await this.applyDependencies(state);
+    for (const entity of living) {
+      if (entity.entityType === 'task') await this.applyDependencies(entity);
+      await breaths.take();
+    }
     for (const type of APPLY_ORDER.toReversed()) {
-      const leaving = states.filter((state) => state.entityType === type && state.pendingDelete);
-      for (const state of leaving) await this.applyDeletion(state);
+      for (const { entityId } of waiting.filter((one) => one.entityType === type && one.isLeaving)) {
+        const state = getEntity(db, type, entityId);
+        if (state?.pendingDelete) await this.applyDeletion(state);
+        await breaths.take();
+      }
     }
   }
 
@@ -94,7 +101,7 @@ export class RemoteApplier {
     if (renames.length > 0) await router.applyRemoteRefRenames(projectId, renames, { recordAliases: true });
   }
 
-  private async applyFields(given: SyncEntityState): Promise<void> {
+  private async applyFields(given: WaitingEntity): Promise<void> {
     const { entityType, entityId, projectId } = given;
     for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
       const state = getEntity(this.deps.db, entityType, entityId);
@@ -210,7 +217,7 @@ export class RemoteApplier {
     }
   }
 
-  private async applyDependencies(given: SyncEntityState): Promise<void> {
+  private async applyDependencies(given: WaitingEntity): Promise<void> {
     const { db, router } = this.deps;
     const { entityId, projectId } = given;
     const state = getEntity(db, 'task', entityId);

@@ -45,6 +45,8 @@ export type PassOutcome =
   | { status: 'paused'; reason: PauseReason }
   | { status: 'failed'; error: Error };
 
+/** Taken in at once, and meanwhile nobody else has a turn. */
+const PAGE_ITEMS = 50;
 const MOST_PAGES = 10_000;
 /** What one round of sending brings back can be sent in the next. */
 const MOST_ROUNDS = 100;
@@ -138,7 +140,7 @@ export class RemoteSyncEngine {
     let count = 0;
     for (let page = 0; page < MOST_PAGES; page++) {
       const isReset = reset && page === 0;
-      const request = { since, limit: SYNC_LIMITS.maxPullLimit, reset: isReset };
+      const request = { since, limit: PAGE_ITEMS, reset: isReset };
       const { body } = await client.pull(remoteId, request);
       db.transaction(() => {
         for (const item of body.items) this.takeItem(projectId, item);

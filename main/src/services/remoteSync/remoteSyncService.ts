@@ -223,7 +223,7 @@ export class RemoteSyncService extends EventEmitter<{ changed: [] }> implements 
     engine: RemoteSyncEngine,
   ): Promise<void> {
     const { db, logger, reportError } = this.deps;
-    if (store.listInbox(db, projectId).length + store.listTombstones(db, projectId).length > 0) return;
+    if (store.listWaiting(db, projectId).length + store.listTombstones(db, projectId).length > 0) return;
     try {
       const status = await engine.checksum(projectId);
       if (status !== 'match' && status !== 'mismatch') return; // others were faster; a later pass asks again

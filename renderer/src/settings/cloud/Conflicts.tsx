@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react';
 import type { ConflictAction, ConflictActionKind, ConflictView } from '../../../../shared/types/remoteSync';
 import { useBacklogItems } from '../../backlog/boardData';
 import { Answers } from '../../components/asks/Answers';
@@ -8,8 +7,8 @@ import { timeOfDay } from '../../components/time';
 import { mainProcess } from '../../data/mainProcess';
 import { ChoiceList } from '../../overlays/ChoiceMenu';
 import { attempt } from '../../overlays/toastMessages';
+import { markDifference } from '../../trackers/differing';
 import { useConflicts, useSync } from './cloudData';
-import { differing } from './inWords';
 
 export const useHasConflicts = (): boolean =>
   useSync()?.projects.some(({ openConflicts }) => openConflicts > 0) ?? false;
@@ -41,10 +40,10 @@ function OneConflict({ conflict }: { conflict: ConflictView }) {
   );
   const [reference, title] = [entityRef ?? '', entityTitle ?? 'Without a title'];
   if (kind === 'field') {
-    const [here, there] = differing(inText(current.value), inText(other.value));
+    const [here, there] = markDifference(inText(current.value), inText(other.value));
     const texts = [
-      { from: `${from(current)} It stands.`, text: <Marked pieces={here} /> },
-      { from: `${from(other)} Set aside.`, text: <Marked pieces={there} /> },
+      { from: `${from(current)} It stands.`, text: here },
+      { from: `${from(other)} Set aside.`, text: there },
     ] as const;
     const part = FIELDS[field ?? ''] ?? (field ?? '').replaceAll('_', ' ');
     return <Conflict {...{ reference, title, part, texts }}>{decision}</Conflict>;
@@ -121,11 +120,3 @@ function inText(value: unknown): string {
   if (value === null || value === undefined || value === '') return 'nothing';
   return typeof value === 'string' ? value : JSON.stringify(value);
 }
-
-const Marked = ({ pieces: [start, changed, end] }: { pieces: string[] }): ReactNode => (
-  <>
-    {start}
-    {changed && <mark>{changed}</mark>}
-    {end}
-  </>
-);

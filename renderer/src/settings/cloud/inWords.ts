@@ -100,18 +100,3 @@ export function logLineInWords(line: string): { at: number; text: string } | nul
   }
   return { at: Date.parse(time), text: said };
 }
-
-/** Two texts in three pieces each: what they begin with, what differs, and how they end. */
-export function differing(one: string, other: string): [string[], string[]] {
-  const [a, b] = [one.split(/(?<=\s)/), other.split(/(?<=\s)/)];
-  const shorter = Math.min(a.length, b.length);
-  let start = 0;
-  while (start < shorter && a[start] === b[start]) start += 1;
-  let end = 0;
-  while (end < shorter - start && a.at(-1 - end) === b.at(-1 - end)) end += 1;
-  const cut = (words: string[]) =>
-    [words.slice(0, start), words.slice(start, words.length - end), words.slice(words.length - end)].map(
-      (piece) => piece.join(''),
-    );
-  return [cut(a), cut(b)];
-}

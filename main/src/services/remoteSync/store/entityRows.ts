@@ -45,6 +45,11 @@ export interface SyncEntityState {
   pendingDelete: PendingDelete | null;
 }
 
+export interface WaitingEntity extends Pick<SyncEntityState, 'entityType' | 'entityId' | 'projectId'> {
+  /** Deleted on another computer. */
+  isLeaving: boolean;
+}
+
 export interface Tombstone {
   entityType: BacklogEntityType;
   entityId: string;
@@ -70,14 +75,18 @@ interface EntityRow {
   deleted: number;
 }
 
+const READ_AT_ONCE = 200;
 /** Stands among the fields of an inbox. */
 const DELETE_KEY = '__delete';
 
 const oneEntity = statement<[type: string, id: string], EntityRow>(
   'SELECT * FROM remote_sync_entities WHERE entity_type = ? AND entity_id = ?',
 );
-const entitiesOf = statement<[projectId: number], EntityRow>(
-  'SELECT * FROM remote_sync_entities WHERE project_id = ? ORDER BY entity_id',
+const someEntitiesOf = statement<
+  [projectId: number, after: number, limit: number],
+  EntityRow & { place: number }
+>(
+  'SELECT rowid AS place, * FROM remote_sync_entities WHERE project_id = ? AND rowid > ? ORDER BY rowid LIMIT ?',
 );
 const entityCount = statement<[projectId: number], { count: number }>(
   'SELECT count(*) AS count FROM remote_sync_entities WHERE project_id = ?',
@@ -93,8 +102,9 @@ const refChanges = statement<[{ projectId: number }], RefChange>(
     )
     .join(' UNION ALL '),
 );
-const inboxOf = statement<[projectId: number], EntityRow>(`
-  SELECT * FROM remote_sync_entities
+const waitingOf = statement<[projectId: number], Omit<WaitingEntity, 'isLeaving'> & { isLeaving: number }>(`
+  SELECT entity_type AS entityType, entity_id AS entityId, project_id AS projectId, deleted AS isLeaving
+  FROM remote_sync_entities
   WHERE project_id = ? AND (deleted = 1 OR inbox_json <> '{}') ORDER BY entity_id`);
 const upsertEntity = statement<
   [
@@ -109,7 +119,12 @@ const upsertEntity = statement<
     deleted: number,
     at: string,
   ]
->('INSERT OR REPLACE INTO remote_sync_entities VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)');
+>(`
+  INSERT INTO remote_sync_entities VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+  ON CONFLICT (entity_type, entity_id) DO UPDATE SET
+    project_id = excluded.project_id, ref = excluded.ref, version = excluded.version,
+    base_json = excluded.base_json, dirty_json = excluded.dirty_json, inbox_json = excluded.inbox_json,
+    deleted = excluded.deleted, updated_at = excluded.updated_at`);
 const removeEntity = statement<[type: string, id: string]>(
   'DELETE FROM remote_sync_entities WHERE entity_type = ? AND entity_id = ?',
 );
@@ -123,9 +138,13 @@ export function getEntity(
   return row ? toEntity(row) : null;
 }
 
-/** Parsed one by one, since a project has thousands. */
+/** Read in portions, since a project has thousands. Each keeps its place when it is written meanwhile. */
 export function* eachEntity(db: DatabaseLike, projectId: number): Iterable<SyncEntityState> {
-  for (const row of entitiesOf(db).all(projectId)) yield toEntity(row);
+  let rows = someEntitiesOf(db).all(projectId, 0, READ_AT_ONCE);
+  while (rows.length > 0) {
+    for (const row of rows) yield toEntity(row);
+    rows = someEntitiesOf(db).all(projectId, rows.at(-1)!.place, READ_AT_ONCE);
+  }
 }
 
 export function countEntities(db: DatabaseLike, projectId: number): number {
@@ -137,11 +156,11 @@ export function listRefChanges(db: DatabaseLike, projectId: number): RefChange[]
   return refChanges(db).all({ projectId });
 }
 
-export function listInbox(db: DatabaseLike, projectId: number): SyncEntityState[] {
-  return inboxOf(db)
+/** Of which something came in that is not in the backlog yet. */
+export function listWaiting(db: DatabaseLike, projectId: number): WaitingEntity[] {
+  return waitingOf(db)
     .all(projectId)
-    .map(toEntity)
-    .filter(({ inbox, pendingDelete }) => pendingDelete !== null || Object.keys(inbox).length > 0);
+    .map((row) => ({ ...row, isLeaving: row.isLeaving === 1 }));
 }
 
 export function putEntity(db: DatabaseLike, state: SyncEntityState): void {

@@ -76,7 +76,8 @@ test('a deletion that waits is kept apart from the fields that wait', () => {
   const inbox = { title: { value: 'new', v: 2, hlc: 'h', reason: 'pending' as const } };
   const state = { ...about, base: {}, dirty: {}, inbox, pendingDelete: { reason: 'deferred' as const } };
   store.putEntity(db, state);
-  expect(store.listInbox(db, projectId)).toEqual([state]);
+  expect(store.listWaiting(db, projectId)).toMatchObject([{ entityId: 't', isLeaving: true }]);
+  expect(store.getEntity(db, 'task', 't')).toEqual(state);
   db.exec(`UPDATE remote_sync_entities SET inbox_json = '{}', base_json = '[]'`);
   expect(store.getEntity(db, 'task', 't')).toEqual({
     ...state,
@@ -84,7 +85,7 @@ test('a deletion that waits is kept apart from the fields that wait', () => {
     pendingDelete: { reason: 'pending' },
   });
   store.putEntity(db, { ...state, inbox: {}, pendingDelete: null });
-  expect(store.listInbox(db, projectId)).toEqual([]);
+  expect(store.listWaiting(db, projectId)).toEqual([]);
 });
 
 test("the service's newer word on a conflict counts, and one filed here waits to be sent", () => {
