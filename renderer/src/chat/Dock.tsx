@@ -5,7 +5,7 @@ import type { Session } from '../../../shared/types/session';
 import { useAsks } from '../asks/useAsks';
 import { Composer } from '../components/chat/Composer';
 import { ContextMeter } from '../components/chat/ContextMeter';
-import { QueuedMessage } from '../components/chat/QueuedMessage';
+import { MessageUnderWay, QueuedMessage } from '../components/chat/QueuedMessage';
 import { useSettings } from '../data/useSettings';
 import { goTo } from '../frame/journey';
 import { attempt } from '../overlays/toastMessages';
@@ -35,7 +35,7 @@ interface DockProps {
 /** Where the person writes to the agent, with what still waits for it. */
 export function Dock({ session, panel, onSend }: DockProps) {
   const outbox = useOutbox(session, panel, onSend);
-  const { draft, write, files, refusal, queued } = outbox;
+  const { draft, write, files, refusal, queued, underWay } = outbox;
   const field = useRef<HTMLTextAreaElement>(null);
   const fileInput = useRef<HTMLInputElement>(null);
   const isAsked = useAsks().waiting.some(({ place }) => place.item === session.id);
@@ -60,6 +60,7 @@ export function Dock({ session, panel, onSend }: DockProps) {
         <SignedOut session={session} />
         <CutOff session={session} panel={panel} onSend={onSend} />
         {session.homeIdeaId && <Interview ideaId={session.homeIdeaId} panel={panel} onSend={onSend} />}
+        {underWay !== undefined && <MessageUnderWay text={underWay} agent={name} />}
         {queued.map(({ id, text }) => (
           <QueuedMessage
             key={id}

@@ -25,7 +25,9 @@ interface WorkRowProps {
 export function WorkRow({ work, isLive, isWaiting, lastOutputAt, waits }: WorkRowProps) {
   const { calls, thoughts, startedAt, endedAt } = work;
   const last = calls.at(-1);
-  const state = isLive ? (isWaiting ? 'waiting' : 'running') : last?.status === 'error' ? 'failed' : 'done';
+  // Whoever was stopped or cut off has left its last call unfinished.
+  const isDone = !last || last.status === 'success';
+  const state = isLive ? (isWaiting ? 'waiting' : 'running') : isDone ? 'done' : 'failed';
   const { pieces, lines } = inWords(calls, state);
   const tookMs = workedMs(startedAt, endedAt ?? startedAt, waits);
   return (

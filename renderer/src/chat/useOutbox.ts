@@ -8,8 +8,11 @@ import { titleOf } from '../starting/sessionName';
 import { splitMessage, withFiles } from './attachments';
 import { draftKeyOf, interruptAndSend, sendToChat } from './sending';
 import { useAttachments } from './useAttachments';
+import { useLasts } from './useLasts';
 import { useQueue } from './useQueue';
 import { transcriptOf } from './useTranscript';
+
+const SLOW_MS = 500;
 
 type Send = (message: string) => Promise<unknown>;
 
@@ -20,6 +23,8 @@ export function useOutbox(session: Session, panel: ToolPanel, onSend: () => void
   const files = useAttachments(key, session.id);
   const queue = useQueue(panel.id);
   const [refusal, setRefusal] = useState<unknown>();
+  const [underWay, setUnderWay] = useState<string>();
+  const isSlow = useLasts(underWay !== undefined, SLOW_MS);
 
   const send: Send = (message) => sendToChat(panel.id, message);
   const interrupt: Send = (message) => interruptAndSend(panel, message);
@@ -33,6 +38,7 @@ export function useOutbox(session: Session, panel: ToolPanel, onSend: () => void
   /** False when it was refused; then it is back in the field, so that nothing is lost. */
   const deliver = async (message: string, by: Send): Promise<boolean> => {
     setRefusal(undefined);
+    setUnderWay(message);
     onSend();
     try {
       await by(message);
@@ -41,6 +47,8 @@ export function useOutbox(session: Session, panel: ToolPanel, onSend: () => void
       setRefusal(error);
       putBack(message);
       return false;
+    } finally {
+      setUnderWay(undefined);
     }
   };
   const sendDraft = (by: Send) =>
@@ -65,6 +73,8 @@ export function useOutbox(session: Session, panel: ToolPanel, onSend: () => void
     write,
     files,
     refusal,
+    /** What no agent has taken yet, once that lasts. */
+    underWay: isSlow ? underWay : undefined,
     queued: queue.messages,
     send: () => void sendDraft(send),
     interruptAndSend: () => void sendDraft(interrupt),

@@ -87,6 +87,7 @@ test.each<[string, ToolCall[]]>([
   ['Did not work: *a.ts*', [failed('Edit', { file_path: 'a.ts' }, 'String not found')]],
   ['Ran *make*', [failed('Bash', { command: 'make' }, 'exit 2')]],
   ['Ran *make > log*', [denied, run('make > log')]],
+  ['Not finished: *make*', [call('bash', { command: 'make' }, '', { status: 'pending', result: undefined })]],
 ])('%s', (sentence, calls) => {
   const { pieces, lines } = pastWork(calls);
   const counts = lines && lines.added + lines.removed > 0 ? ` +${lines.added} −${lines.removed}` : '';

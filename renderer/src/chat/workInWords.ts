@@ -1,6 +1,7 @@
 import type { ToolCall } from '../../../shared/types/unifiedMessage';
 import { type Deed, deedOf, type LineCounts, sumOf } from './deeds';
 import { testOutcome } from './testOutcome';
+import { isOpenCall } from './transcript';
 
 /** A stretch of a sentence; names stand out. */
 export interface Piece {
@@ -38,6 +39,7 @@ const DENIED = /^(PreToolUse:\S+ hook error: |Permission (to use|for this) .*has
 
 /** Why nothing came of a call, if so. A command or a search that fails has been done all the same. */
 function whyUndone(call: ToolCall): string | undefined {
+  if (isOpenCall(call)) return 'Not finished';
   if (!call.result?.isError) return undefined;
   const { content } = call.result;
   if (DENIED.test(content)) return 'Not allowed';

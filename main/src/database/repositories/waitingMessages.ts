@@ -8,6 +8,10 @@ const insert = statement<[recipient: string, id: string, text: string]>(
   'INSERT INTO waiting_messages (recipient, message_id, text) VALUES (?, ?, ?)',
 );
 
+const insertUnderWay = statement<[recipient: string, id: string, text: string]>(
+  'INSERT INTO waiting_messages (recipient, message_id, text, is_under_way) VALUES (?, ?, ?, 1)',
+);
+
 const WAITING = 'FROM waiting_messages WHERE recipient = ? AND is_under_way = 0';
 
 const list = statement<[recipient: string], QueuedInput & { position: number }>(
@@ -67,14 +71,25 @@ export class WaitingMessages {
     return remove(this.db).run(recipient, id).changes > 0;
   }
 
+  /** One that need not wait. It does after all when the program ends before somebody has said what came of it. */
+  send(recipient: string, text: string, id: string): Delivery {
+    const position = insertUnderWay(this.db).run(recipient, id, text).lastInsertRowid;
+    return this.deliveryOf(text, [Number(position)]);
+  }
+
   /** All that wait, as one message, and only once. */
   take(recipient: string): Delivery | undefined {
     const messages = list(this.db).all(recipient);
     if (messages.length === 0) return undefined;
-    const positions = JSON.stringify(messages.map(({ position }) => position));
-    send(this.db).run(positions);
+    const positions = messages.map(({ position }) => position);
+    send(this.db).run(JSON.stringify(positions));
+    return this.deliveryOf(messages.map(({ text }) => text).join('\n\n'), positions);
+  }
+
+  private deliveryOf(text: string, places: readonly number[]): Delivery {
+    const positions = JSON.stringify(places);
     return {
-      text: messages.map(({ text }) => text).join('\n\n'),
+      text,
       confirm: () => void forget(this.db).run(positions),
       putBack: () => void putBack(this.db).run(positions),
     };

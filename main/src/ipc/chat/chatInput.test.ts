@@ -9,6 +9,7 @@ import { ScriptedAgent } from '../../../../test/agents/scriptedAgent';
 import { ScriptedTerminal } from '../../../../test/agents/scriptedTerminal';
 import { eventually } from '../../../../test/builders';
 import { chatProgram } from '../../../../test/builders/chatProgram';
+import { wakeWaitingMessages } from '../../database/repositories/waitingMessages';
 
 /** A chat with Codex. */
 async function codexChat() {
@@ -94,6 +95,17 @@ test('a message that no agent takes leaves the chat as it was', async () => {
     error: expect.stringContaining('The worktree of this session is gone.'),
   });
   expect([codex.spawns, statusOf(sessionId)]).toEqual([[], before]);
+});
+
+test('a message outlives a program that ends while its agent still starts', async () => {
+  const { ask, codex, panelId, databaseService } = await codexChat();
+  codex.spawnCliProcess = () => new Promise(() => {});
+  void ask('panels:continue', panelId, 'Plant tea');
+  await wait(0);
+  const waiting = () => ask('panels:list-queued-input', panelId);
+  expect(await waiting()).toMatchObject({ data: [] });
+  wakeWaitingMessages(databaseService.getDb()); // as the next start does
+  expect(await waiting()).toMatchObject({ data: [{ text: 'Plant tea' }] });
 });
 
 test('what waits when somebody stops the agent stays until they go on', async () => {

@@ -1,6 +1,7 @@
 import { assertAgentProviderAllowed, providerForRuntime } from '../../../../shared/agents';
 import type { MessageDelivery } from '../../../../shared/types/conversation';
 import type { ToolPanel } from '../../../../shared/types/panels';
+import { WaitingMessages } from '../../database/repositories/waitingMessages';
 import { AGENT_LANES, type AgentLane, isPtyLane } from '../../services/panelLanes';
 import { isExitOfChat, restAfterExit } from './agentExit';
 import { CHAT_BRIEFINGS } from './briefings';
@@ -48,6 +49,7 @@ export function createChats(services: ClaudeChatDeps): Chats {
 /** The way of a person's words to the agent of a chat, whichever it is and whatever it does at the moment. */
 export class Chats {
   private readonly terminals: TerminalChats;
+  private readonly waiting: WaitingMessages;
 
   constructor(
     private readonly services: ClaudeChatDeps,
@@ -56,6 +58,7 @@ export class Chats {
     private readonly fleet?: FleetChatLane,
   ) {
     this.terminals = new TerminalChats(services);
+    this.waiting = new WaitingMessages(services.databaseService.getDb());
   }
 
   laneOf(panel: ToolPanel): ChatLane {
@@ -76,7 +79,13 @@ export class Chats {
     if (await this.terminals.relayOrSpawnPtyPanel(panel, text)) return { queued: false };
     const lane = this.laneOf(panel);
     if (lane.canQueue && lane.isBusy(panel.id)) return this.enqueue(panel, id, text);
-    await lane.startTurn(panel.id, text, chosen);
+    // An agent may take seconds to start, and the person's field is empty already.
+    const delivery = this.waiting.send(panel.id, text, id);
+    try {
+      await lane.startTurn(panel.id, text, chosen);
+    } finally {
+      delivery.confirm(); // it is in the conversation, or back in the field
+    }
     return { queued: false };
   }
 

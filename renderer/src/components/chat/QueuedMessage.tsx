@@ -25,3 +25,14 @@ export function QueuedMessage({ text, isTurnUnderWay = true, onSendNow, onRemove
     </div>
   );
 }
+
+/** A message whose agent takes a moment to start. */
+export function MessageUnderWay({ text, agent }: { text: string; agent: string }) {
+  return (
+    <div className="queued">
+      <CornerDownRight aria-hidden />
+      <span className="cut grow">{text}</span>
+      <span className="dim">{agent} is starting</span>
+    </div>
+  );
+}
