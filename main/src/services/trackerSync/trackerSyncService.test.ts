@@ -87,6 +87,41 @@ const move = (id: string, position: number) =>
 const stateOf = (issue: string) =>
   team.states.find(({ id }) => id === trackers.model.issue(issue).stateId)?.name;
 
+test.each([
+  ['plane', { workspaceSlug: 'ferry' }, () => team.id],
+  ['dart', {}, () => team.name],
+] as const)(
+  '%s files an idea and its tasks once, though the answers are lost',
+  async (provider, more, container) => {
+    const id = await connect({
+      credentials: { provider, apiKey: trackers.apiKey, ...more },
+      source: { containerId: container(), narrowId: 'all', narrowKind: 'all' },
+    });
+    const body = 'One.\n\nTwo,\nthree.';
+    const idea = await project.add('idea', { title: 'Cabins', body });
+    const sync = async () => {
+      project.db.exec('UPDATE tracker_outbox SET next_attempt_at = NULL');
+      await service.syncNow(id);
+    };
+    const filed = () => [...trackers.model.issues.values()].map(({ title, parentId }) => [title, parentId]);
+    trackers.beforeAnswer = ({ method }) => {
+      if (method === 'POST') trackers.mishaps.push('answer lost');
+    };
+    await sync();
+    expect(filed()).toEqual([['Cabins', null]]);
+    trackers.beforeAnswer = () => {};
+    await project.add('task', { title: 'Draw them', originatingIdeaId: idea });
+    for (let pass = 0; pass < 3; pass++) await sync();
+    const [issue] = trackers.model.issues.keys();
+    expect(filed()).toEqual([
+      ['Cabins', null],
+      ['Draw them', issue],
+    ]);
+    expect(listUnresolvedOutbox(project.db, id)).toEqual([]);
+    expect(ideas()).toMatchObject([{ id: idea, body }]);
+  },
+);
+
 describe('connecting', () => {
   test('stores the key encrypted and brings the issues in', async () => {
     file('Choose a cabin');
