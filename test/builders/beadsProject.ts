@@ -51,13 +51,17 @@ export async function beadsProject(prepare: (workspace: BeadsWorkspace) => void 
     ...{ statusSyncMode: 'auto', pullMode: 'auto', pushMode: 'auto', conflictMode: 'auto' },
     mirrorSubissues: true,
   };
-  const { connectionId } = await service.connect(payload);
   const settled = async (id: string) => {
     await eventually(() => getConnection(db, id)?.last_sync_at).not.toBeNull();
     await service.idle();
   };
-  await settled(connectionId);
+  const connect = async () => {
+    const { connectionId } = await service.connect(payload);
+    await settled(connectionId);
+    return connectionId;
+  };
+  const connectionId = await connect();
   const titles = () => db.prepare('SELECT title FROM ideas ORDER BY title').pluck().all();
   const findings = () => db.prepare('SELECT title FROM review_items ORDER BY rowid').pluck().all();
-  return { ...project, workspace, calls, service, connectionId, settled, titles, findings };
+  return { ...project, workspace, calls, service, connect, connectionId, settled, titles, findings };
 }

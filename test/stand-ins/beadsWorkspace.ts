@@ -52,6 +52,12 @@ export class BeadsWorkspace {
     return this.run('show', id, '--json')[0];
   }
 
+  /** Every issue gets another id. Only for the scripted `bd`. */
+  rename(prefix: string): void {
+    const file = join(this.path, '.beads/workspace.json');
+    writeFileSync(file, readFileSync(file, 'utf8').replaceAll(`"${this.prefix}`, `"${prefix}`));
+  }
+
   /** Only the scripted `bd` has them. */
   become(switches: Switches): void {
     const file = join(this.path, '.beads/workspace.json');

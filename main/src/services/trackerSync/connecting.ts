@@ -23,6 +23,7 @@ import {
 } from './errors';
 import { fieldMappingsOf } from './fieldComparison';
 import { localPriorityForToken } from './priorityMapping';
+import { followRenamedIssues } from './renamedIssues';
 import {
   type ConnectionPatch,
   type ConnectionRow,
@@ -54,6 +55,7 @@ export async function connect(deps: ConnectingDeps, payload: ConnectPayload): Pr
   const adapter = access.adapterForCredentials(credentials);
   const identity = await adapter.validateCredentials();
   const confirmed = await readIssues(adapter, payload.reconcile);
+  const issueIds = isKeyed(credentials) ? null : new Set(await adapter.listIssueIds(payload.source));
 
   const baseUrl = isKeyed(credentials) ? (credentials.baseUrl ?? null) : null;
   const about = { provider: credentials.provider, workspaceId: identity.workspaceId, baseUrl };
@@ -66,6 +68,7 @@ export async function connect(deps: ConnectingDeps, payload: ConnectPayload): Pr
   return db.transaction(() => {
     const retired = findDisconnectedConnection(db, payload.projectId, about, payload.source);
     const id = retired?.id ?? randomUUID();
+    if (retired && issueIds) followRenamedIssues(db, retired, identity.workspaceName, issueIds);
     if (retired) updateConnectionSettings(db, id, { ...settings, ...judgedAnew(retired, settings) });
     else
       insertConnection(db, {

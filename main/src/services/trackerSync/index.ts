@@ -5,6 +5,7 @@
  *   connectionPass.ts    one pass: what waits goes out, then what has changed comes in; syncLog.ts tells of it
  *   connecting.ts        how connections begin, change and end; trackerAccess.ts has their keys and folders
  *   workspaceRecovery.ts when a folder holds another workspace than the one that was connected
+ *   renamedIssues.ts     when the same workspace gives its issues other ids
  *   trackerClients.ts    a line for each tracker that there is a client for
  *   removalRulings.ts    what the user says about the issue of an item that goes
  *

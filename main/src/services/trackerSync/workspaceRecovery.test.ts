@@ -45,6 +45,20 @@ test('a new workspace takes the items whose issues are provably in it, and asks 
   });
 });
 
+test('a workspace whose issues were renamed keeps its items once it is connected again', async () => {
+  const given = await beadsProject((workspace) => workspace.file('Imported'));
+  const { db, projectId, workspace, service, connect, connectionId, titles } = given;
+  workspace.rename('ship');
+  expect((await service.syncNow(connectionId)).error).toContain('is gone from');
+  expect(service.connections(projectId)).toMatchObject([{ status: 'paused', isKeyRefused: true }]);
+  const refused = service.adoptNewWorkspace(connectionId);
+  await expect(refused).rejects.toThrow('the issue prefix is now ship, not fer. Disconnect it');
+  service.disconnect(connectionId);
+  expect(await connect()).toBe(connectionId);
+  expect(titles()).toEqual(['Imported']);
+  expect(getLinkByExternal(db, connectionId, 'ship-1')).toMatchObject({ orphaned_at: null });
+});
+
 test('only a workspace on this computer can be replaced', async () => {
   const { service, db, projectId } = await beadsProject();
   const { id } = trackerConnection({ db, projectId });

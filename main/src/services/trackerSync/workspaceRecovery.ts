@@ -91,7 +91,10 @@ export function describeRecovery(verdict: RecoveryVerdict): string {
 export async function adoptNewWorkspace(deps: RecoveryDeps, connectionId: string): Promise<AdoptionResult> {
   const { db, access } = deps;
   const verdict = await probeRecovery(deps, connectionId);
-  if (verdict.recovery !== 'replaced') throw new TrackerNotReplacedError(describeRecovery(verdict));
+  if (verdict.recovery !== 'replaced') {
+    const wayOut = verdict.recovery === 'renamed' ? ' Disconnect it, then connect it again.' : '';
+    throw new TrackerNotReplacedError(describeRecovery(verdict) + wayOut);
+  }
   const bound = {
     ...requireConnection(db, connectionId),
     ...{ workspace_id: verdict.currentWorkspaceId, workspace_name: verdict.currentWorkspaceName },
