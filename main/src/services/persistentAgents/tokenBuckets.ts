@@ -17,6 +17,8 @@ interface Bucket {
 /** How many requests may go out. Each key has a budget of its own, which refills steadily. */
 export class TokenBuckets {
   private readonly buckets = new Map<string, Bucket>();
+  /** How many wait for a token of each key. */
+  private readonly waiting = new Map<string, number>();
 
   constructor(private readonly now: () => number) {}
 
@@ -27,7 +29,12 @@ export class TokenBuckets {
     this.buckets.set(key, { ratePerMinute, capacity, tokens: Math.min(tokens, capacity), filledAt });
   }
 
+  /** Leaves what somebody else is waiting for, or those who ask all the time would let nobody else through. */
   tryTake(key: string): boolean {
+    return !this.waiting.get(key) && this.draw(key);
+  }
+
+  private draw(key: string): boolean {
     const bucket = this.filled(key);
     if (!bucket || bucket.tokens < 1 - ROUNDING) return false;
     bucket.tokens -= 1;
@@ -45,12 +52,19 @@ export class TokenBuckets {
   /** False as soon as it is clear that no token will come in time. */
   async take(key: string, longestWaitMs: number): Promise<boolean> {
     const latest = this.now() + longestWaitMs;
-    while (!this.tryTake(key)) {
-      const next = this.nextAvailableAt(key);
-      if (next > latest || next <= this.now()) return false;
-      await sleep(next - this.now());
+    this.waiting.set(key, (this.waiting.get(key) ?? 0) + 1);
+    try {
+      while (!this.draw(key)) {
+        const next = this.nextAvailableAt(key);
+        if (next > latest || next <= this.now()) return false;
+        await sleep(next - this.now());
+      }
+      return true;
+    } finally {
+      const others = this.waiting.get(key)! - 1;
+      if (others > 0) this.waiting.set(key, others);
+      else this.waiting.delete(key);
     }
-    return true;
   }
 
   private filled(key: string): Bucket | undefined {

@@ -253,6 +253,19 @@ test.each([
   expect(judgeFailedSend(error, attempts, NOW, after(99))).toMatchObject(settlement);
 });
 
+test('whoever waits for the budget gets it before those who ask all the time', async () => {
+  let now = 0;
+  const budget = new TokenBuckets(() => now);
+  budget.configure('agent', 6_000, 1);
+  expect(budget.tryTake('agent')).toBe(true);
+  const waiter = budget.take('agent', 5_000);
+  now = 10;
+  expect(budget.tryTake('agent')).toBe(false);
+  expect(await waiter).toBe(true);
+  now = 20;
+  expect(budget.tryTake('agent')).toBe(true);
+});
+
 test('a budget refills steadily, and changing it gives nothing away', async () => {
   let now = 0;
   const budget = new TokenBuckets(() => now);
