@@ -111,7 +111,7 @@ function addMessage(
     kind: message.kind,
     body: sanitizeInboundBody(message.body),
     links: JSON.stringify(message.links.filter(isValidLink).slice(0, PERSISTENT_AGENT_MAX_LINKS)),
-    delivery: message.delivery ? JSON.stringify(message.delivery) : null,
+    delivery: message.delivery ? JSON.stringify(sanitizeDelivery(message.delivery)) : null,
     relaySeq: message.relaySeq ?? null,
     relayEpoch: message.relayEpoch ?? null,
     remoteEventId: message.remoteEventId,
@@ -119,6 +119,11 @@ function addMessage(
     now,
   });
   return changes > 0 ? { id, direction } : undefined;
+}
+
+function sanitizeDelivery({ prUrl, summary, briefId }: NonNullable<InboundMessage['delivery']>) {
+  const fit = (text: string | null) => sanitizeInboundBody(text) || null;
+  return { prUrl, summary: fit(summary), briefId: fit(briefId) };
 }
 
 /** Answers the id of the message that it changes. */
@@ -173,7 +178,8 @@ function advance(
   const flags = isAnswered ? [...batch.observed, 'round-trip' as const] : batch.observed;
   const capabilities = parseCapabilities(row.capabilities_json);
   const hasNewFlag = noteObserved(capabilities, flags, now);
-  const seenAt = normalizeIso(batch.lastSeenAt, null);
+  const saidAt = normalizeIso(batch.lastSeenAt, null);
+  const seenAt = saidAt !== null && saidAt > now ? now : saidAt; // or a wrong clock elsewhere would hide its silence
   const isSeenLater = seenAt !== null && seenAt > (row.last_seen_at ?? '');
 
   const isReopened = row.state === 'auth_failed'; // the page has come, so the key works again

@@ -354,7 +354,8 @@ test('receipts prove that a doubtful message has arrived, and the first pick-up 
 test('an agent of which nobody hears for a day reads as stale until it is back', async () => {
   const { store, connected, clock, now } = agents();
   const { connectionId } = await connected();
-  await store.applyInboundBatch(connectionId, page({ observed: ['round-trip'], lastSeenAt: NOON }));
+  const tomorrow = at(24 * HOUR); // by a clock that is wrong
+  await store.applyInboundBatch(connectionId, page({ observed: ['round-trip'], lastSeenAt: tomorrow }));
   clock.minutes = 24 * HOUR;
   expect(await store.markStale(now())).toEqual([]);
   clock.minutes += 1;
