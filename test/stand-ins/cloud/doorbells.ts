@@ -12,6 +12,8 @@ export class Doorbells {
   isRefused = false;
   /** As after a network change, when the other end is gone and nobody has said so. */
   isSilent = false;
+  /** How often a computer has come to the door. */
+  asked = 0;
   private readonly sockets = new Map<WebSocket, CloudDeviceEntry>();
   private readonly server = new WebSocketServer({ noServer: true });
 
@@ -23,6 +25,8 @@ export class Doorbells {
 
   listen(server: Server): void {
     server.on('upgrade', (request: IncomingMessage, socket: Duplex, head: Buffer) => {
+      this.asked += 1;
+      if (this.isSilent) return;
       const device = this.deviceOf(request);
       if (!device) return void socket.end('HTTP/1.1 401 Unauthorized\r\nConnection: close\r\n\r\n');
       this.server.handleUpgrade(request, socket, head, (bell) => {

@@ -36,7 +36,7 @@ function desk() {
   const { account, revocations } = signedInAccount(cloud, device);
   const agents = outsideAgents({ cloud: account, wireConnectors: wireBridgeConnector });
   return {
-    ...{ ...agents, revocations },
+    ...{ ...agents, account, revocations },
     async connectAgent(displayName = 'Kim') {
       const { agentId, connectionId, pairing } = await agents.service.connect({
         agent: { displayName, vendor: 'other' },
@@ -136,6 +136,55 @@ test('where no doorbell gets through, answers come with the next look', async ()
   await service.send({ agentId, text: 'Hello?' });
   await agent.say('Here I am');
   await until(() => expect(thread(agentId)).toMatchObject([{}, { body: 'Here I am' }]));
+});
+
+test('a doorbell that is never answered is tried again', async () => {
+  cloud.doorbells.isSilent = true;
+  const { connectAgent, pass } = desk();
+  await connectAgent();
+  await until(() => expect(cloud.doorbells.asked).toBe(1));
+  cloud.doorbells.isSilent = false;
+  await pass(70);
+  expect(cloud.doorbells.size).toBe(0);
+  await until(() => expect(cloud.doorbells.size).toBe(1));
+});
+
+test.each([
+  ['a server before the relay', { status: 404, body: 'Nothing here' }],
+  ['a list that cannot be read', { body: { connections: [{ name: 'c' }] } }],
+])('no connection ends by the word of %s', async (_what, reply) => {
+  const { connectAgent, shown, service } = desk();
+  const { agentId, connectionId } = await connectAgent();
+  cloud.fault = () => reply;
+  await expect(service.verify(connectionId)).rejects.toMatchObject({ kind: 'retryable' });
+  await service.send({ agentId, text: 'Hello?' });
+  const before = cloud.calls.length;
+  await until(() => expect(cloud.calls.length).toBeGreaterThan(before + 5));
+  expect(shown(agentId).connection).toMatchObject({ state: 'pending' });
+});
+
+test('no connection ends because somebody else has signed in while it waited', async () => {
+  const { account, connectAgent, service, shown, pass } = desk();
+  const { agentId, connectionId } = await connectAgent();
+  let goOn: (() => void) | undefined;
+  cloud.fault = ({ path }) =>
+    path.endsWith('/repair') ? new Promise((resolve) => (goOn = resolve)) : undefined;
+  const repaired = service.repairPairing(connectionId);
+  await until(() => expect(goOn).toBeDefined());
+  await pass(6); // by now the next look waits behind the repair
+  const other = cloud.accounts.add('TWO', 'another account');
+  account.getDevice = () => ({ ...other, origin: cloud.origin });
+  account.getToken = () => other.token;
+  goOn!();
+  await repaired;
+  for (let seconds = 0; seconds < 5; seconds += 1) {
+    await pass(1);
+    await new Promise((resolve) => realTimeout(resolve, 20));
+  }
+  expect(shown(agentId).connection).toMatchObject({
+    state: 'pending',
+    availability: { state: 'other_account' },
+  });
 });
 
 test('an agent loses its access also when its record here cannot be read', async () => {

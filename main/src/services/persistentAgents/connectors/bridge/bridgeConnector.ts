@@ -233,9 +233,9 @@ export class BridgeConnector implements AgentConnector {
     storedCursor: string | null,
     { signal }: CallOptions,
   ): Promise<InboundBatch> {
-    const remote = this.requireRemote(handle);
-    const { relayConnectionId } = remote;
+    const { relayConnectionId } = this.requireRemote(handle);
     return this.inLine(relayConnectionId, signal, async () => {
+      const remote = this.requireRemote(handle); // somebody else may have signed in meanwhile
       const { cursor: requested } = parseBridgeCursor(storedCursor);
       const query = { epoch: requested.epoch, after: requested.seq };
       const page = await asOperation(
@@ -295,9 +295,9 @@ export class BridgeConnector implements AgentConnector {
     _since: string,
     { signal }: CallOptions,
   ): Promise<ReconcileResult[]> {
-    const remote = this.requireRemote(handle);
     const results: ReconcileResult[] = [];
     for (const { messageId, ...message } of items) {
+      const remote = this.requireRemote(handle);
       try {
         const receipt = await this.post(remote, { id: messageId, ...message }, 'reconcile', signal);
         results.push({ messageId, outcome: 'found', receipt });
@@ -310,9 +310,9 @@ export class BridgeConnector implements AgentConnector {
   }
 
   async repairPairing(handle: ConnectionHandle, { signal }: CallOptions): Promise<RepairOutcome> {
-    const remote = this.requireRemote(handle);
-    const { relayConnectionId, transport } = remote;
+    const { relayConnectionId, transport } = this.requireRemote(handle);
     return this.inLine(relayConnectionId, signal, async () => {
+      const remote = this.requireRemote(handle);
       const repaired = await asOperation('repair', this.deps.relay.repair(relayConnectionId, { signal }));
       if (transport === 'relay-http' && !repaired.token) throw this.missingToken('repair');
       this.lastAcked.delete(relayConnectionId);
@@ -339,10 +339,11 @@ export class BridgeConnector implements AgentConnector {
   /** Also with a record that cannot be read: the agent's access has to end all the same. */
   async disconnect(handle: ConnectionHandle, { signal }: CallOptions): Promise<void> {
     const remote = parseBridgeRemote(handle.remote);
-    this.requireCallable(remote ? handle : undefined);
     const relayId = remote?.relayConnectionId ?? handle.remoteId;
-    if (!relayId) return;
     for (let attempt = 1; ; attempt++) {
+      // Each time: to another account the connection is unknown, which would read as done.
+      this.requireCallable(remote ? handle : undefined);
+      if (!relayId) return;
       try {
         await this.deps.relay.revoke(relayId, { signal });
         break;

@@ -156,6 +156,7 @@ export class Doorbell {
       });
       this.socket = { socket, device, openedAt: null };
       this.listen(socket, generation);
+      this.expectLife(); // also of one that never says whether it opens
     } catch {
       void this.classify(generation);
     }
@@ -201,11 +202,12 @@ export class Doorbell {
   private expectLife(): void {
     clearTimeout(this.liveness);
     this.liveness = setTimeout(() => {
-      if (this.current !== 'open') return;
       this.options.logger.info('[bridge] doorbell heartbeat timeout');
-      this.countDrop();
+      const wasOpen = this.current === 'open';
+      if (wasOpen) this.countDrop();
       this.tearDown(DOORBELL_CLOSE_HEARTBEAT, 'heartbeat timeout');
-      this.scheduleBackoff();
+      if (wasOpen) this.scheduleBackoff();
+      else void this.classify(this.generation);
     }, DOORBELL_LIVENESS_TIMEOUT_MS).unref();
   }
 

@@ -2,6 +2,8 @@ import WebSocket from 'ws';
 
 /** How long the other side may take to agree to the end. */
 const CLOSE_PATIENCE_MS = 1_000;
+/** A ring is a short line. */
+const MAX_FRAME_BYTES = 64 * 1024;
 
 /** As browsers know it, with headers in the request that opens it. */
 export interface DoorbellSocket {
@@ -17,7 +19,7 @@ export interface DoorbellSocket {
 export type CreateDoorbellSocket = (url: string, headers: Record<string, string>) => DoorbellSocket;
 
 export const createDoorbellSocket: CreateDoorbellSocket = (url, headers) => {
-  const socket = new WebSocket(url, { headers });
+  const socket = new WebSocket(url, { headers, maxPayload: MAX_FRAME_BYTES });
   const doorbell: DoorbellSocket = {
     get readyState() {
       return socket.readyState;

@@ -36,6 +36,11 @@ test('a report keeps only a link that opens a page', () => {
   expect(batch.messages[1]).not.toHaveProperty('delivery');
 });
 
+test('a number that the relay would not take back moves nothing', () => {
+  const { batch } = map([{ relaySeq: Number.MAX_SAFE_INTEGER, id: 'm', kind: 'text', body: 'a' }]);
+  expect(batch).toMatchObject({ messages: [{ body: 'a' }], nextCursor: 'bridge:v1:1:4' });
+});
+
 test('more is waiting only while pages move on', () => {
   expect(map([], { head: 9 }).batch.hasMore).toBe(false);
   expect(map([{ relaySeq: 5, id: 'm', kind: 'text', body: 'a' }], { head: 9 }).batch.hasMore).toBe(true);

@@ -3,7 +3,7 @@ import { isValidLink, PERSISTENT_AGENT_MAX_LINKS } from '../../../../../../share
 import { isRecord } from '../../../../../../shared/utils/isRecord';
 import type { InboundBatch, InboundMessage, InboundReceipt } from '../../../../orchestrator/persistentAgents';
 import { gapNoteText } from './copy';
-import type { RelayPage } from './relayClient';
+import { isCount, type RelayPage } from './relayClient';
 import { type BridgeCursor, type BridgeRemoteV1, encodeAckToken, encodeBridgeCursor } from './remote';
 
 /** The store cuts by bytes and says so; this only keeps a page from holding more than it has to. */
@@ -37,7 +37,7 @@ export function mapInboundPage({ page, requested, remote, nowMs }: InboundPageIn
       skipped.push('no envelope');
       continue;
     }
-    if (isSafeSeq(item['relaySeq'])) covered = Math.max(covered, item['relaySeq']);
+    if (isCount(item['relaySeq'])) covered = Math.max(covered, item['relaySeq']);
     const at = timeOf(item['createdAt'], nowMs);
     const receipt = toReceipt(item, at);
     const message = receipt ? null : toMessage(item, page.epoch, at);
@@ -72,10 +72,6 @@ export function mapInboundPage({ page, requested, remote, nowMs }: InboundPageIn
   return { batch, skipped };
 }
 
-function isSafeSeq(value: unknown): value is number {
-  return Number.isSafeInteger(value) && (value as number) >= 0;
-}
-
 function toReceipt(item: Record<string, unknown>, at: string): InboundReceipt | null {
   const { kind, receipt, id } = item;
   if (kind !== 'receipt' || !isRecord(receipt)) return null;
@@ -97,7 +93,7 @@ function toMessage(item: Record<string, unknown>, relayEpoch: number, at: string
     kind: report ? 'delivery_report' : 'text',
     body: sanitizeInboundBody(body),
     links: sanitizeInboundLinks(links),
-    ...(isSafeSeq(relaySeq) && { relaySeq, relayEpoch }),
+    ...(isCount(relaySeq) && { relaySeq, relayEpoch }),
     ...(report && { delivery: report }),
   };
 }

@@ -279,7 +279,9 @@ export class RelayClient {
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string';
-const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
+/** Positions are given back to the relay, which reads no larger numbers. */
+export const isCount = (value: unknown): value is number =>
+  Number.isSafeInteger(value) && (value as number) >= 0 && (value as number) <= QUERY_INT_MAX;
 
 /** The relay may have nothing to add. */
 function readRecord(body: unknown): object | null {
@@ -302,28 +304,26 @@ function readCreated(body: unknown): CreatedRelayConnection | null {
 }
 
 function readSummaries(body: unknown): RelayConnectionSummary[] | null {
-  const connections = isRecord(body) ? body['connections'] : null;
-  if (!Array.isArray(connections)) return null;
-  return connections.flatMap((entry) => {
-    if (!isRecord(entry) || !isText(entry['id'])) return [];
-    const { id, state, label, pairedClient } = entry;
-    return [
-      {
-        id,
-        state: state === 'revoked' ? 'revoked' : 'active',
-        label: isText(label) ? label : null,
-        pairedClient,
-      },
-    ];
-  });
+  const connections: unknown = isRecord(body) ? body['connections'] : null;
+  // Whatever is not on the list counts as gone, so it must be readable as a whole.
+  const isWhole =
+    Array.isArray(connections) && connections.every((entry) => isRecord(entry) && isText(entry['id']));
+  if (!isWhole) return null;
+  return connections.map(({ id, state, label, pairedClient }) => ({
+    id,
+    state: state === 'revoked' ? 'revoked' : 'active',
+    label: isText(label) ? label : null,
+    pairedClient,
+  }));
 }
 
 function readPage(body: unknown): RelayPage | null {
   if (!isRecord(body)) return null;
   const { epoch, items, head, gap } = body;
-  if (!isCount(epoch) || !Array.isArray(items) || !isCount(head)) return null;
+  if (!isCount(epoch) || !Array.isArray(items) || items.length > MAX_INBOUND_PAGE || !isCount(head))
+    return null;
   const { from, to } = isRecord(gap) ? gap : {};
-  return { epoch, items, head, ...(isCount(from) && isCount(to) && { gap: { from, to } }) };
+  return { epoch, items, head, ...(isCount(from) && isCount(to) && from <= to && { gap: { from, to } }) };
 }
 
 function readAcked(body: unknown): { acked: number } | null {

@@ -112,9 +112,12 @@ export function protocolRangeOf(headers: Headers, { min, max }: RelayErrorDetail
   return isWhole ? range : { min: 1, max: 1 };
 }
 
+/** They end a connection for good, so only the relay's own word counts, not that of a server before it. */
+const KIND_OF_END: Record<string, RelayFailureKind> = {
+  not_found: 'not_found',
+  connection_revoked: 'revoked',
+};
 const KIND_OF_STATUS: Record<number, RelayFailureKind> = {
-  404: 'not_found',
-  410: 'revoked',
   413: 'too_large',
   426: 'update_required',
   429: 'rate_limited',
@@ -129,6 +132,7 @@ const KIND_OF_CONFLICT: Record<string, RelayFailureKind> = {
 export function classifyRefusal(status: number, code: string): RelayFailureKind {
   if (status === 401) return code === 'device_revoked' ? 'device_revoked' : 'unauthorized';
   if (status === 409) return KIND_OF_CONFLICT[code] ?? 'refused';
+  if (status === 404 || status === 410) return KIND_OF_END[code] ?? 'server_error';
   if (status === 400) return 'invalid_request';
   return KIND_OF_STATUS[status] ?? (status >= 500 ? 'server_error' : 'refused');
 }
