@@ -31,6 +31,7 @@ export const HOST_LABEL_MAX_LENGTH = 48;
 
 /** Names of ssh's own configuration, host names and addresses. Nothing that ssh or a shell could read otherwise. */
 export const SSH_TARGET_RE = /^(?!-)[\w.+:@[\]-]{1,253}$/;
+export const SSH_TARGET_REFUSAL = 'That is no name or address that ssh could connect to.';
 
 /** By which callers tell the refusals apart; a class would tie them to whoever throws. */
 export const HOSTS_ERROR_NAMES = {

@@ -11,6 +11,7 @@ import {
   LOCAL_HOST_ID,
   type PreflightResult,
   SSH_TARGET_RE,
+  SSH_TARGET_REFUSAL,
 } from '../../../../shared/types/hosts';
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { isRecord } from '../../../../shared/utils/isRecord';
@@ -261,7 +262,7 @@ function normalizeLabel(label: string): string {
 
 function assertSshTarget(target: string): void {
   if (SSH_TARGET_RE.test(target)) return;
-  throw new HostsError('invalidTarget', 'That is no name or address that ssh could connect to.');
+  throw new HostsError('invalidTarget', SSH_TARGET_REFUSAL);
 }
 
 /** Whatever stands in the row, a usable record comes out. */

@@ -1,5 +1,10 @@
 import { type FormEvent, useState } from 'react';
-import { HOST_LABEL_MAX_LENGTH, type HostView } from '../../../../shared/types/hosts';
+import {
+  HOST_LABEL_MAX_LENGTH,
+  type HostView,
+  SSH_TARGET_RE,
+  SSH_TARGET_REFUSAL,
+} from '../../../../shared/types/hosts';
 import { Button } from '../../components/basics/Button';
 import { EntryError } from '../../components/basics/EntryError';
 import { Field } from '../../components/basics/Field';
@@ -16,7 +21,11 @@ export function HostDialog({ host }: { host?: HostView }) {
   const close = () => writtenHost.set(undefined);
   const save = async (event: FormEvent) => {
     event.preventDefault();
-    const entry = { label: label.trim() || sshTarget.trim(), sshTarget: sshTarget.trim() };
+    const target = sshTarget.trim();
+    if (!target) return setRefusal('Say where ssh finds it.');
+    if (!SSH_TARGET_RE.test(target)) return setRefusal(SSH_TARGET_REFUSAL);
+    const name = label.trim() || target.slice(0, HOST_LABEL_MAX_LENGTH);
+    const entry = { label: name, sshTarget: target };
     try {
       if (host) await mainProcess.hosts.update.mutate({ id: host.id, ...entry });
       else await mainProcess.hosts.add.mutate(entry);

@@ -10,6 +10,7 @@ import {
   type HostTerminalExitEvent,
   type PreflightProgressEvent,
   SSH_TARGET_RE,
+  SSH_TARGET_REFUSAL,
 } from '../../../../../shared/types/hosts';
 import { withoutAbsent } from '../../../../../shared/utils/withoutAbsent';
 import type { RpcContext } from '../context';
@@ -51,7 +52,7 @@ const label = z
   .min(1, 'A machine needs a name.')
   .max(HOST_LABEL_MAX_LENGTH, `A name has at most ${HOST_LABEL_MAX_LENGTH} characters.`)
   .regex(/^\P{Cc}*$/u, 'A name has no control characters.');
-const sshTarget = z.string().regex(SSH_TARGET_RE, 'That is no name or address that ssh could connect to.');
+const sshTarget = z.string().regex(SSH_TARGET_RE, SSH_TARGET_REFUSAL);
 const size = z.int().positive();
 
 /** The user's machines. Changes answer with their refusals, whose messages the person reads as they stand. */
