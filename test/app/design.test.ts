@@ -118,6 +118,20 @@ test('a person tries a prototype, says on an element what should change, and app
   await live.getByRole('button', { name: 'Saved' }).waitFor();
   await sheet.getByText('Is this the design?').waitFor();
 
+  // What is typed in the page answers nothing, whatever its scripts do with the keyboard.
+  await live.locator('body').evaluate(() => {
+    document.body.dataset.typed = '';
+    addEventListener('keydown', ({ key }) => {
+      document.body.dataset.typed += key;
+      parent.focus();
+    });
+  });
+  await live.getByRole('heading').click();
+  for (const typed of ['1', '11', '111']) {
+    await page.keyboard.press('1');
+    await eventually(() => live.locator('body').getAttribute('data-typed')).toBe(typed);
+  }
+
   await sheet.getByText('Comment', { exact: false }).first().click();
   const still = sheet.frameLocator('iframe[title="Prototype, to comment on"]');
   await still.getByRole('button', { name: 'Saved' }).click();

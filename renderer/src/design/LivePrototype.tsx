@@ -5,6 +5,7 @@ import { Button } from '../components/basics/Button';
 import { Placeholder } from '../components/states/Placeholder';
 import { Quiet } from '../components/states/Quiet';
 import { pushes, requests } from '../data/requests';
+import { keepKeyboardInFrame } from './keepKeyboard';
 
 interface LivePrototypeProps {
   runId: string;
@@ -37,6 +38,7 @@ export function LivePrototype({ runId, version, frame }: LivePrototypeProps) {
     [runId, version],
   );
   useEffect(() => useServer(runId), [runId]);
+  useEffect(keepKeyboardInFrame, []);
 
   if (ended?.version === version) {
     return (
