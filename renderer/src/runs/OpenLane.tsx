@@ -84,7 +84,13 @@ function SendBack({ run, lane, chain }: Pick<OpenLaneProps, 'run' | 'lane' | 'ch
 }
 
 function Course({ lane, chain, turns }: Pick<OpenLaneProps, 'lane' | 'chain' | 'turns'>) {
-  if (turns.length === 0) return <p className="dim">Nobody has begun with it yet.</p>;
+  if (turns.length === 0) {
+    const isBegun = lane.status !== 'queued' && lane.status !== 'blocked';
+    const words = isBegun
+      ? 'Its agents report to the one that leads the run.'
+      : 'Nobody has begun with it yet.';
+    return <p className="dim">{words}</p>;
+  }
   const name = (stepId: string) => {
     const step = chain.find(({ id }) => id === stepId);
     return step ? nameOfStep(step) : keyInWords(stepId);

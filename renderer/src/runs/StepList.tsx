@@ -83,10 +83,11 @@ interface StepMetaProps {
 function StepMeta({ runId, step, stepState, turns }: StepMetaProps) {
   if (isHumanGate(step)) return stepState.status === 'pending' ? 'you' : null;
   if (step.fanOut && stepState.status !== 'pending') return <LaneCount runId={runId} />;
-  const [first, last] = [turns[0], turns.at(-1)];
-  if (!first || !last) return null;
+  // Between two turns a person may have thought for hours.
+  const last = turns.at(-1);
+  if (!last) return null;
   const end = stepState.status === 'running' ? undefined : (last.endedAt ?? last.startedAt);
-  return <Took from={first.startedAt} to={end} />;
+  return <Took from={last.startedAt} to={end} />;
 }
 
 function LaneCount({ runId }: { runId: string }) {

@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { RotateCcw } from 'lucide-react';
+import { type ComponentProps, useState } from 'react';
 import type { RunPhaseState } from '../../../main/src/orchestrator/runs/phaseState';
 import type { Session } from '../../../shared/types/session';
 import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
@@ -8,6 +9,7 @@ import { isTerminalStatus } from '../../../shared/workflows/runStateMachine';
 import type { Ask } from '../asks/ask';
 import { Button } from '../components/basics/Button';
 import { Line } from '../components/basics/Line';
+import { Segments } from '../components/basics/Segments';
 import { Quiet } from '../components/states/Quiet';
 import { mainProcess, queries } from '../data/mainProcess';
 import { AfterRun } from './AfterRun';
@@ -16,7 +18,8 @@ import { Lanes } from './Lanes';
 import { LeaderPane } from './LeaderPane';
 import { RunConversation } from './RunConversation';
 import { steer } from './runActions';
-import { isWalked, type StepState, stepInWords } from './runInWords';
+import { isRunAtWork, isWalked, type StepState, stepInWords } from './runInWords';
+import { useTurns } from './runsData';
 
 const { runs } = mainProcess;
 
@@ -33,6 +36,7 @@ interface StepPaneProps {
 /** What one step is about: what its agent does or has said, its lanes, or what the person is to decide. */
 export function StepPane({ run, step, state, session, gate, onRewind }: StepPaneProps) {
   const { data: models = [] } = useQuery(queries.runs.getStepModels.queryOptions({ runId: run.id }));
+  const hasOwnAgent = useTurns(run.id).some(({ stepId, taskId }) => stepId === step.id && !taskId);
   const stepState = state.stepStates.find(({ stepId }) => stepId === step.id);
   if (!stepState) return null;
   const { status, error } = stepState;
@@ -71,12 +75,38 @@ export function StepPane({ run, step, state, session, gate, onRewind }: StepPane
         <GateText ask={gate} run={run} before={step.id} />
       ) : isHumanGate(step) && status === 'done' && isWalked(state) ? (
         <AfterRun run={run} session={session} />
-      ) : isLed ? (
+      ) : isLed || hasOwnAgent ? (
         <StepContent run={run} step={step} stepState={stepState} session={session} />
+      ) : step.fanOut && status !== 'pending' ? (
+        <LedLanes run={run} chain={step.fanOut.inner} session={session} isInHand={status === 'running'} />
       ) : (
         <LeaderPane run={run} session={session} />
       )}
     </div>
+  );
+}
+
+const VIEWS = [
+  { id: 'lanes', label: 'Tasks' },
+  { id: 'talk', label: 'Conversation' },
+] as const;
+
+/** The lanes of a sprint that one agent leads. Whatever it asks stands in its conversation. */
+function LedLanes({ isInHand, ...lanes }: ComponentProps<typeof Lanes> & { isInHand: boolean }) {
+  const { run, session } = lanes;
+  const [chosen, choose] = useState<'lanes' | 'talk'>('lanes');
+  const view = isInHand && !isRunAtWork(run) ? 'talk' : chosen;
+  return (
+    <>
+      <Segments
+        label="What of this step"
+        className="led-lanes"
+        options={VIEWS}
+        value={view}
+        onChange={choose}
+      />
+      {view === 'lanes' ? <Lanes {...lanes} /> : <LeaderPane run={run} session={session} />}
+    </>
   );
 }
 
