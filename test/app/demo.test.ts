@@ -1,9 +1,51 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { eventually, temporaryFolder } from '../builders';
 import { reportingService } from '../stand-ins/reportingService';
 import { startApp } from '.';
+
+test('with the mouse alone somebody plans an idea in the demonstration, has it built and lands it', {
+  timeout: 240_000,
+}, async () => {
+  const dataDirectory = temporaryFolder();
+  writeFileSync(join(dataDirectory, 'config.json'), '{"demoMode": true}');
+  const { page, rpc } = await startApp({ dataDirectory });
+  const click = (name: string | RegExp) => page.getByRole('button', { name }).first().click();
+  const answer = async (gate: string, label: string) => {
+    const foot = page.getByRole('region', { name: gate, exact: true });
+    await foot.getByRole('button', { name: label }).first().click({ timeout: 60_000 });
+    return foot;
+  };
+  await page.getByRole('main').getByRole('button', { name: 'Start something new' }).click();
+  await page.getByRole('textbox').fill('Show how often people keep their habits');
+  await click('As a workflow');
+  await click('Start Planner');
+  await click(/One person/);
+  await answer('Approve idea', 'Approve');
+  const foot = await answer('Design', 'Ask for changes');
+  await foot.getByRole('textbox').fill('Keep it short');
+  await foot.getByRole('button', { name: 'Send' }).click();
+  await answer('Design', 'Approve');
+  await answer('Approve plan', 'Approve');
+
+  await click('Start a sprint');
+  await click('Start Sprint');
+  await page.getByText('Code review sent it back').waitFor();
+  await answer('Human review', 'Approve');
+  await click('Review and land');
+  await click(/^Land/);
+  const [project] = await page.evaluate(async () => {
+    const all = await window.desktopApi.projects.getAll();
+    return all.success ? (all.data ?? []) : [];
+  });
+  const onMain = () =>
+    execFileSync('git', ['-C', project?.path ?? '', 'log', 'main', '--format=%s']).toString();
+  await eventually(onMain).toMatch(/^Sprint: /);
+  const runs = await rpc.halvoran.runs.list.query({ projectId: project?.id ?? 0 });
+  expect(runs.map(({ outcome }) => outcome)).toContain('merged');
+});
 
 test('a demonstration answers in its sample project and leaves the own data of the user alone', async () => {
   const dataDirectory = temporaryFolder();

@@ -15,6 +15,10 @@ import {
 import { type AskPerson, type DemoScript, DemoScriptAborted, DemoScriptContext } from './scriptContext';
 import { playChatTurn } from './scripts/chatTurn';
 import { playGenericScript } from './scripts/generic';
+import { playPlanner } from './scripts/planner';
+import { playSprint } from './scripts/sprint';
+
+const FLOW_SCRIPTS: Readonly<Record<string, DemoScript>> = { planner: playPlanner, sprint: playSprint };
 
 /**
  * Plays scripts in place of agents, on every lane of a demonstration. No provider is ever called, so their
@@ -39,8 +43,8 @@ export class DemoCliManager extends AbstractCliManager {
   }
 
   resolveScript(workflowName: string | undefined): DemoScript {
-    const isChat = workflowName === undefined || workflowName === QUICK_WORKFLOW_NAME;
-    return isChat ? playChatTurn : playGenericScript;
+    if (workflowName === undefined || workflowName === QUICK_WORKFLOW_NAME) return playChatTurn;
+    return FLOW_SCRIPTS[workflowName] ?? playGenericScript;
   }
 
   private async play(script: DemoScript, spawn: CliSpawnOptions, spawnKey: string): Promise<void> {

@@ -6,6 +6,6 @@
  *   demoSandbox     the sample project, made anew at each such start from seedFiles
  *   demoCliManager  the runtime on every lane; demoSeams is what single lanes offer besides
  *   scriptContext   what a script can do
- *   scripts/        what is played: for chats, and for workflows without a script of their own
+ *   scripts/        what is played: for chats, for the planner and the sprint, and for workflows without a script of their own
  */
 export {};

@@ -3,10 +3,19 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type EventRouter, type PersistedEvent, TypedEventNarrowing } from '../../../../shared/streamParser';
+import type { ArtifactType } from '../../../../shared/types/artifacts';
 import type { QuestionAnswer, QuestionPayload } from '../../../../shared/types/questions';
 import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
+import type { WorkflowStep } from '../../../../shared/types/workflows';
+import { ArtifactRouter } from '../../orchestrator/artifactRouter';
+import type { CreateEntity, UpdateEntity } from '../../orchestrator/backlog/changes';
 import { DynamicWorkflowTracker } from '../../orchestrator/dynamicWorkflows';
+import { buildReviewQueueHumanGate } from '../../orchestrator/gates/reviewQueueHumanGateWiring';
+import type { StepStatus } from '../../orchestrator/programmatic';
 import { type CreateReviewItem, ReviewItemRouter } from '../../orchestrator/reviewItemRouter';
+import { buildStepTransitionEvent } from '../../orchestrator/runs/stepTransitionBridge';
+import { type LaneUpdate, SprintLaneStore } from '../../orchestrator/sprintLaneStore';
+import { type TaskChange, TaskChangeRouter } from '../../orchestrator/taskChangeRouter';
 import { selectRun } from '../../orchestrator/workflowStore';
 import { errorMessage } from '../../utils/errorMessage';
 import { demoCommit } from './demoCommit';
@@ -39,14 +48,18 @@ export interface DemoScriptInputs {
   eventRouter?: EventRouter<PersistedEvent>;
   askPerson?: AskPerson;
   logger: LoggerLike;
+  /** Whose words these are in a run: those of the agent of one step, or of one task in it. */
+  speaker?: { halvoran_step_id: string; halvoran_spawn_key: string };
 }
+
+type CreateFields = Omit<CreateEntity, 'actor' | 'runId'>;
+type UpdateFields = Omit<UpdateEntity, 'actor' | 'runId'>;
 
 const ENDED_STATUSES: readonly unknown[] = [undefined, 'canceled', 'failed', 'completed'];
 
 /** What a script can do. It speaks as Claude does, and everything behind its words is the real thing. */
 export class DemoScriptContext {
   private readonly narrowing = new TypedEventNarrowing();
-  private messageCount = 0;
 
   constructor(private readonly inputs: DemoScriptInputs) {}
 
@@ -96,7 +109,7 @@ export class DemoScriptContext {
   }
 
   private emitAssistant(block: Record<string, unknown>): void {
-    const id = `demo-${this.runId}-${++this.messageCount}`;
+    const id = `demo-${randomUUID()}`;
     this.emitStreamEvent({
       type: 'assistant',
       message: { id, model: 'demo', role: 'assistant', content: [block] },
@@ -112,14 +125,74 @@ export class DemoScriptContext {
 
   emitStreamEvent(event: Record<string, unknown>): void {
     this.checkpoint();
-    const { eventRouter, runId, sessionId, emitOutput, logger } = this.inputs;
-    const ownEvent = { ...event, session_id: sessionId };
+    const { eventRouter, runId, sessionId, emitOutput, logger, speaker } = this.inputs;
+    const ownEvent = { ...event, session_id: sessionId, ...speaker };
     try {
       eventRouter?.emitForRun(runId, this.narrowing.narrow(ownEvent));
     } catch (error) {
       logger.warn(`[DemoScriptContext] eventRouter.emitForRun failed: ${errorMessage(error)}`);
     }
     emitOutput(ownEvent);
+  }
+
+  /** A turn of the agent that does a step, or one task in it. What `play` answers are its last words. */
+  async playTurn(
+    stepId: string,
+    play: (agent: DemoScriptContext) => Promise<string>,
+    taskId?: string,
+  ): Promise<void> {
+    const { runId, worktreePath } = this.inputs;
+    const speaker = { halvoran_step_id: stepId, halvoran_spawn_key: taskId ? `${runId}:${taskId}` : runId };
+    const agent = new DemoScriptContext({ ...this.inputs, speaker });
+    agent.emitStreamEvent({ type: 'system', subtype: 'init', cwd: worktreePath, model: 'demo', tools: [] });
+    const begin = Date.now();
+    const result = await play(agent);
+    agent.say(result);
+    const told = {
+      subtype: 'success',
+      is_error: false,
+      duration_ms: Date.now() - begin,
+      num_turns: 1,
+      result,
+    };
+    agent.emitStreamEvent({ type: 'result', ...told });
+  }
+
+  /** Moves the timeline of the run. */
+  reportStep(stepId: string, status: StepStatus): void {
+    this.checkpoint();
+    buildStepTransitionEvent(this.runId, stepId, status, this.db, this.inputs.logger);
+  }
+
+  /** The run waits until a person has decided. */
+  async passGate(step: WorkflowStep): Promise<'approve' | 'revise' | 'reject'> {
+    this.checkpoint();
+    const { runId, signal, logger } = this.inputs;
+    const gate = buildReviewQueueHumanGate(logger);
+    const verdict = await gate.resolve({ runId, projectId: this.resolveProjectId(), step, signal });
+    if (verdict === 'abort') throw new DemoScriptAborted();
+    if (verdict !== 'reject') await this.waitUntilRunning();
+    return verdict;
+  }
+
+  /** Answers the id of what was written. */
+  async writeBacklog(change: CreateFields | UpdateFields): Promise<string> {
+    this.checkpoint();
+    const ofRun: TaskChange = { ...change, actor: 'agent:demo', runId: this.runId };
+    return (await TaskChangeRouter.getInstance().applyChange(this.resolveProjectId(), ofRun)).taskId;
+  }
+
+  /** Shows people a document of the run; the next one of its type takes its place. */
+  async showDocument(atype: ArtifactType, label: string, markdown: string): Promise<void> {
+    this.checkpoint();
+    const document = { atype, label, payloadJson: JSON.stringify({ markdown }) };
+    const report = { op: 'create', actor: 'agent:demo', runId: this.runId, ...document } as const;
+    await ArtifactRouter.getInstance().apply(this.resolveProjectId(), report);
+  }
+
+  moveLane(lane: Omit<LaneUpdate, 'runId'>): void {
+    this.checkpoint();
+    SprintLaneStore.getInstance().updateLane({ ...lane, runId: this.runId });
   }
 
   /** Waits while people decide about the run, and ends the script with the run. */
