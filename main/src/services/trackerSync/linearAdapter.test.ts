@@ -98,6 +98,7 @@ test('a key is never taken along to another address, and never quoted', async ()
     status: null,
     message: '[linear] timed out after 50ms',
   });
+  trackers.mishaps.length = 0; // on a busy machine the request may have ended before it was read
   const refused = await adapter({ apiKey: 'lin_secret' })
     .validateCredentials()
     .catch((error: Error) => error);
