@@ -3,12 +3,12 @@ import { formatLastSeen, type PersistentAgentView } from '../../../shared/types/
 import { Confirmation } from '../components/asks/Confirmation';
 import { Button } from '../components/basics/Button';
 import { Line } from '../components/basics/Line';
+import { useNow } from '../components/useNow';
 import { counted } from '../components/words';
 import { useThread } from './agentsData';
 import { connecting, disconnectAgent, putAway, testConnection } from './deeds';
 import { Facts } from './Facts';
 import { isNewcomer, isOnItsWay } from './standing';
-import { useNow } from './useNow';
 
 /** How the agent is reached, and what can be done about that. */
 export function ConnectionSide({ agent }: { agent: PersistentAgentView }) {

@@ -4,9 +4,9 @@ import { Mark } from '../components/basics/Mark';
 import { AgentTurn } from '../components/chat/AgentTurn';
 import { PersonTurn } from '../components/chat/PersonTurn';
 import { dayOrTime } from '../components/time';
+import { useNow } from '../components/useNow';
 import { sendAgain } from './deeds';
 import { type SentStanding, sentStandingOf } from './standing';
-import { useNow } from './useNow';
 
 interface MessageRowProps {
   message: ThreadMessage;

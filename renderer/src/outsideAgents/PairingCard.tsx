@@ -8,12 +8,12 @@ import {
 import { Button } from '../components/basics/Button';
 import { CopyLine } from '../components/basics/CopyLine';
 import { Mark } from '../components/basics/Mark';
+import { useNow } from '../components/useNow';
 import { queries } from '../data/mainProcess';
 import { useValue } from '../data/store';
 import { freshPairings, giveUpPairing, openAgents, renewPairing } from './deeds';
 import { Facts } from './Facts';
 import { isNewcomer } from './standing';
-import { useNow } from './useNow';
 
 const MINUTE_MS = 60_000;
 
