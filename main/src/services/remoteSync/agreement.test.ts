@@ -41,6 +41,7 @@ test('a clock never goes back, neither by itself nor behind what others have sai
   expect(clock.next()).toBe('0000000009001:00000:me');
   clock.see('0000000020000:00003:other');
   expect(clock.next()).toBe('0000000020000:00004:me');
+  clock.see('9999999999999:00000:liar'); // or every later edit here would win
   now = 30_000;
   expect([clock.next(), clock.next()]).toEqual(['0000000030000:00000:me', '0000000030000:00001:me']);
 });

@@ -51,6 +51,14 @@ test('two texts stand side by side, and either or both can be kept', async () =>
   expect(board.item(task).body).toContain('mine');
 });
 
+test('both texts together hold what somebody has written since', async () => {
+  const task = await board.add('task', { body: 'mine' });
+  file({ entityId: task, field: 'body', current: side('mine', 'here'), other: side('theirs', 'there') });
+  await board.router.applyChange(1, { actor: 'user', taskId: task, fields: { body: 'mine, and more' } });
+  await resolveConflict(deps, 'c', { kind: 'merge' });
+  expect(board.item(task).body).toBe('mine, and more\n\n---\n\ntheirs');
+});
+
 test('what was deleted elsewhere while it was edited here can be made again', async () => {
   const lost = { title: 'Much work', priority: 'P1', executor: 'agent', sort_order: 'damaged' };
   file({ kind: 'delete_vs_edit', other: side(lost) });

@@ -196,7 +196,8 @@ async function carryOut(
       await edit(entityId, fieldIntoChange(db, projectId, record.field!, record.other.value));
       return;
     case 'merge': {
-      const texts = [record.current.value, record.other.value].filter((text) => typeof text === 'string');
+      const { currentNow } = toView(deps, projectId, row);
+      const texts = [currentNow, record.other.value].filter((text) => typeof text === 'string' && text);
       await edit(entityId, fieldIntoChange(db, projectId, record.field!, texts.join('\n\n---\n\n')));
       return;
     }

@@ -2,6 +2,7 @@
  * Stamps that order edits made on different computers. A stamp is the time of an edit, a counter for edits of the same
  * millisecond, and the device; every computer and the service must order them alike.
  */
+import { SYNC_LIMITS } from '../../../../shared/types/remoteSyncWire';
 import { byCodeUnit } from '../../../../shared/utils/byCodeUnit';
 
 export interface HlcStamp {
@@ -58,10 +59,10 @@ export class HlcClock {
     return this.last;
   }
 
-  /** Takes in a stamp that came from elsewhere. */
+  /** Takes in a stamp that came from elsewhere. One out of the far future would make every later edit here win. */
   see(text: string): void {
     const seen = parseHlc(text);
-    if (!seen) return;
+    if (!seen || seen.ms > this.options.now() + SYNC_LIMITS.maxClockSkewMs) return;
     const { ms, ctr } = this.latest;
     if (seen.ms > ms || (seen.ms === ms && seen.ctr > ctr)) this.latest = { ms: seen.ms, ctr: seen.ctr };
   }

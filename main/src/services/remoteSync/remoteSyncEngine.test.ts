@@ -162,6 +162,38 @@ test('a mass deletion waits for a person, who confirms it or takes it back', asy
   expect([count(home), count(work), store.getProject(work.db, 1)?.deleteHold.held]).toEqual([0, 0, 0]);
 });
 
+test('what others did to a held deletion counts when it is taken back', async () => {
+  const task = await home.add('task');
+  await settle(home, work);
+  store.updateProject(home.db, 1, {
+    deleteHold: { window: Array<number>(25).fill(Date.now() + 60_000), held: 0, approveNext: false },
+  });
+  await home.remove(task);
+  await work.edit(task, { fields: { title: 'newer' } });
+  await work.pass();
+  await home.pass();
+  expect(await home.engine.restoreHeldDeletes(1)).toBe(1);
+  await settle(home, work);
+  expect([home.value(task, 'title'), work.value(task, 'title')]).toEqual(['newer', 'newer']);
+});
+
+test('an edit of somebody else is kept when the answer to a deletion leaves it out', async () => {
+  const task = await home.add('task');
+  await settle(home, work);
+  await work.edit(task, { fields: { body: 'much work' } });
+  await work.pass();
+  await home.remove(task);
+  const push = cloud.sync.push.bind(cloud.sync);
+  cloud.sync.push = (...given) => {
+    const answer = push(...given);
+    return { ...answer, results: answer.results.map((result) => ({ ...result, entity: null })) };
+  };
+  await settle(home, work);
+  expect(home.conflicts()).toMatchObject([
+    { kind: 'delete_vs_edit', other: { value: { body: 'much work' } } },
+  ]);
+});
+
 test('a database that was restored from a backup fetches what it lacks, once a person says so', async () => {
   const task = await home.add('task', { title: 'old' });
   await settle(home, work);

@@ -210,7 +210,7 @@ export class RemoteSyncEngine {
       if (isSendable(op)) ops.push(op);
       else this.tellTooLarge(projectId, local.ref, `${local.entityId} ${local.updatedAt}`);
     }
-    return [...ops, ...this.deletions(projectId, known.size)];
+    return [...ops, ...this.deletions(projectId, known.size, projection)];
   }
 
   /** Somebody may have edited the entity since it was read. */
@@ -229,11 +229,12 @@ export class RemoteSyncEngine {
   }
 
   /** In the order in which they were made, children first. */
-  private deletions(projectId: number, synced: number): PushOp[] {
+  private deletions(projectId: number, synced: number, sent: ReadonlyMap<string, unknown>): PushOp[] {
     const { db } = this.deps;
     const waiting = store.listTombstones(db, projectId).filter(({ entityType, entityId }) => {
       const state = store.getEntity(db, entityType, entityId);
-      if (!state) store.deleteTombstone(db, entityType, entityId); // nobody else ever knew it
+      // Nobody else ever knew it, unless it was deleted while its creation was on its way.
+      if (!state && !sent.has(entityId)) store.deleteTombstone(db, entityType, entityId);
       return state !== null && !state.pendingDelete;
     });
     const allowed = this.applyDeleteHold(projectId, waiting.length, synced);
@@ -293,6 +294,7 @@ export class RemoteSyncEngine {
         settleFields(state, op.fields, fields);
         for (const { hlc } of Object.values(fields)) this.clock.see(hlc);
         if (entity) takeIn(state, entity);
+        if (status === 'deleted') state.pendingDelete ??= { reason: 'pending' };
         store.putEntity(db, state);
       }
     }
@@ -306,10 +308,9 @@ export class RemoteSyncEngine {
 
   /** Others had changed it before it was deleted here, and nobody here has seen that. */
   private fileUnseen(state: store.SyncEntityState, entity: WireEntity | null): void {
-    const unseen = Object.entries(entity?.fields ?? {}).filter(
-      ([field, { v }]) => v > (state.base[field]?.v ?? 0),
-    );
-    this.applier.filer.fileLostValues(state, Object.fromEntries(unseen), entity?.fields['title']?.value);
+    if (entity) takeIn(state, { ...entity, deleted: false });
+    const title = state.inbox['title'] ?? state.base['title'];
+    this.applier.filer.fileLostValues(state, state.inbox, title?.value);
   }
 
   /** For a person's edit, at once: afterwards nothing tells when it was made. */
@@ -358,7 +359,8 @@ export class RemoteSyncEngine {
           const agreed = state.base[field];
           if (!agreed) continue;
           const hlc = agreed.hlc || this.clock.next();
-          state.inbox[field] = { value: agreed.value, v: agreed.v, hlc, reason: 'pending' };
+          // What others have changed meanwhile waits there already, and is newer.
+          state.inbox[field] ??= { value: agreed.value, v: agreed.v, hlc, reason: 'pending' };
           delete state.base[field];
         }
         store.putEntity(db, { ...state, dirty: {} });

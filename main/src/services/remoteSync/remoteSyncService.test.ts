@@ -69,6 +69,17 @@ test('a project is made equal on a second computer, and leaves it again', async 
   expect([work.status(), work.sync.localItemCount(1)]).toMatchObject([{ remoteProjectId: null }, 1]);
 });
 
+test('a project joins only what its account has', async () => {
+  const { sync, status } = computer();
+  const join = (remoteProjectId: string) =>
+    sync.enableProject({ projectId: 1, mode: 'join', remoteProjectId });
+  expect(await join('made-up')).toMatchObject({ ok: false, reason: 'not_found' });
+  const stranger = cloud.accounts.add('STR', 'somebody else');
+  const foreign = cloud.sync.createProject(stranger, 'Theirs', 'host/theirs').id;
+  expect(await join(foreign)).toMatchObject({ ok: false, reason: 'not_found' });
+  expect(status()?.remoteProjectId).toBeNull();
+});
+
 test('a burst of edits is sent in one pass, and requests during a pass make one more', async () => {
   const { sync, add, status } = computer();
   await sync.enableProject({ projectId: 1, mode: 'create' });

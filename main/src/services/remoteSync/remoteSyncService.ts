@@ -64,6 +64,8 @@ interface ProjectRuntime {
   isUnchecked: boolean;
 }
 
+type EnableRefusal = Extract<EnableAnswer, { ok: false }>;
+
 const NOT_READY = 'Sync is not ready: turn it on and sign in to halvoran cloud first';
 
 interface ProjectRow {
@@ -357,6 +359,8 @@ export class RemoteSyncService extends EventEmitter<{ changed: [] }> implements 
       store.optIn(db, projectId, answer.remoteId, name);
       store.appendLog(db, projectId, `created remote project ${answer.remoteId}`);
     } else {
+      const refusal = await this.refusalToJoin(client, projectId, choice.remoteProjectId);
+      if (refusal) return refusal;
       store.optIn(db, projectId, choice.remoteProjectId, fingerprint);
       this.trackerClaims.holdForJoin(projectId);
     }
@@ -366,24 +370,49 @@ export class RemoteSyncService extends EventEmitter<{ changed: [] }> implements 
     return { ok: true };
   }
 
+  /** Two projects of one computer would take each other's items away. */
+  private async refusalToJoin(
+    client: SyncHttpClient,
+    projectId: number,
+    remoteId: string,
+  ): Promise<EnableRefusal | null> {
+    const refuse = (reason: string, message: string) => ({ ok: false, reason, message }) as const;
+    const known = store
+      .listProjects(this.deps.db)
+      .find(({ remoteProjectId }) => remoteProjectId === remoteId);
+    if (known && known.projectId !== projectId)
+      return refuse('already_joined', 'Another project on this computer is joined to it already.');
+    try {
+      const { projects } = (await client.listProjects()).body;
+      if (projects.some(({ id }) => id === remoteId)) return null;
+      return refuse('not_found', 'Your account does not have that project.');
+    } catch (error) {
+      return this.refusalOf(error);
+    }
+  }
+
   private async createRemote(
     client: SyncHttpClient,
     name: string,
     fingerprint: string,
-  ): Promise<{ remoteId: string } | Extract<EnableAnswer, { ok: false }>> {
+  ): Promise<{ remoteId: string } | EnableRefusal> {
     try {
       return { remoteId: (await client.createProject(name, fingerprint)).body.project.id };
     } catch (error) {
-      if (!(error instanceof SyncHttpError)) throw error;
-      this.handOffAuthFailure(error);
-      const project = error.details?.['project'];
-      if (error.code === 'project_exists' && isRecord(project)) {
-        const message = 'Another computer already syncs this repository.';
-        return { ok: false, reason: 'project_exists', message, project: project as unknown as RemoteProject };
-      }
-      const message = error.kind === 'network' ? 'The cloud cannot be reached.' : 'The cloud refused it.';
-      return { ok: false, reason: 'refused', message };
+      return this.refusalOf(error);
     }
+  }
+
+  private refusalOf(error: unknown): EnableRefusal {
+    if (!(error instanceof SyncHttpError)) throw error;
+    this.handOffAuthFailure(error);
+    const project = error.details?.['project'];
+    if (error.code === 'project_exists' && isRecord(project)) {
+      const message = 'Another computer already syncs this repository.';
+      return { ok: false, reason: 'project_exists', message, project: project as unknown as RemoteProject };
+    }
+    const message = error.kind === 'network' ? 'The cloud cannot be reached.' : 'The cloud refused it.';
+    return { ok: false, reason: 'refused', message };
   }
 
   /** The backlog here and the project at the service stay as they are. */
