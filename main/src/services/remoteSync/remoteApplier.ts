@@ -23,8 +23,8 @@ import {
   deleteTombstone,
   getEntity,
   type InboxField,
+  isDeletedHere,
   listRefChanges,
-  listTombstones,
   listWaiting,
   putEntity,
   type SyncEntityState,
@@ -63,9 +63,7 @@ export class RemoteApplier {
     await this.applyRefs(projectId);
     const waiting = listWaiting(db, projectId);
     if (waiting.length === 0) return;
-    const deletedHere = new Set(listTombstones(db, projectId).map(({ entityId }) => entityId));
-    // What a person has deleted here is not brought back by a change from elsewhere.
-    const living = waiting.filter(({ isLeaving, entityId }) => !isLeaving && !deletedHere.has(entityId));
+    const living = waiting.filter(({ isLeaving }) => !isLeaving);
     const breaths = new Breaths();
     for (const type of APPLY_ORDER) {
       for (const entity of living.filter(({ entityType }) => entityType === type)) {
@@ -117,6 +115,8 @@ export class RemoteApplier {
   private async create(state: SyncEntityState): Promise<EntityProjection | null> {
     const { db, router } = this.deps;
     const { entityType, entityId, projectId, ref, inbox } = state;
+    // What a person has deleted here, maybe this moment, is not brought back by a change from elsewhere.
+    if (isDeletedHere(db, entityType, entityId)) return null;
     const holder = idOfRef(db, projectId, entityType, ref);
     if (holder && !(await this.renameCopy(projectId, entityType, holder))) return null;
     const values = Object.fromEntries(

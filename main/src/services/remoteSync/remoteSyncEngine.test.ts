@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { insertRow, temporaryFolder } from '../../../../test/builders';
 import { type SyncingComputer, syncingComputer } from '../../../../test/builders/syncingComputer';
 import { type LoopbackCloud, loopbackCloud } from '../../../../test/stand-ins/cloud';
@@ -175,6 +175,22 @@ test('what others did to a held deletion counts when it is taken back', async ()
   expect(await home.engine.restoreHeldDeletes(1)).toBe(1);
   await settle(home, work);
   expect([home.value(task, 'title'), work.value(task, 'title')]).toEqual(['newer', 'newer']);
+});
+
+test('what a person deletes while changes come in stays deleted', async () => {
+  const [first, second] = [await home.add('task'), await home.add('task')];
+  await settle(home, work);
+  for (const task of [first, second]) await work.edit(task, { fields: { title: 'newer' } });
+  await work.pass();
+  const apply = home.router.applyChange.bind(home.router);
+  vi.spyOn(home.router, 'applyChange').mockImplementationOnce(async (...given) => {
+    const answer = await apply(...given);
+    for (const task of [first, second]) if (task !== answer.taskId) await home.remove(task);
+    return answer;
+  });
+  await settle(home, work);
+  expect(work.db.prepare('SELECT count(*) FROM tasks').pluck().get()).toBe(1);
+  expect(home.conflicts()).toMatchObject([{ kind: 'delete_vs_edit', other: { value: { title: 'newer' } } }]);
 });
 
 test('an edit of somebody else is kept when the answer to a deletion leaves it out', async () => {

@@ -204,6 +204,9 @@ export function hasKnownBase({ base }: SyncEntityState, knownFields: readonly st
 const tombstonesOf = statement<[projectId: number], Tombstone>(`
   SELECT entity_type AS entityType, entity_id AS entityId, ref, deleted_at AS deletedAt
   FROM remote_sync_tombstones WHERE project_id = ? ORDER BY deleted_at, rowid`);
+const tombstoneOf = statement<[type: string, id: string]>(
+  'SELECT 1 FROM remote_sync_tombstones WHERE entity_type = ? AND entity_id = ?',
+);
 const removeTombstone = statement<[type: string, id: string]>(
   'DELETE FROM remote_sync_tombstones WHERE entity_type = ? AND entity_id = ?',
 );
@@ -211,6 +214,10 @@ const removeTombstone = statement<[type: string, id: string]>(
 /** In the order of the deletions, which puts children before their parents. */
 export function listTombstones(db: DatabaseLike, projectId: number): Tombstone[] {
   return tombstonesOf(db).all(projectId);
+}
+
+export function isDeletedHere(db: DatabaseLike, entityType: BacklogEntityType, entityId: string): boolean {
+  return tombstoneOf(db).get(entityType, entityId) !== undefined;
 }
 
 export function deleteTombstone(db: DatabaseLike, entityType: BacklogEntityType, entityId: string): void {
