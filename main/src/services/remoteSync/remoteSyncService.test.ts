@@ -73,10 +73,16 @@ test('a project joins only what its account has', async () => {
   const { sync, status } = computer();
   const join = (remoteProjectId: string) =>
     sync.enableProject({ projectId: 1, mode: 'join', remoteProjectId });
-  expect(await join('made-up')).toMatchObject({ ok: false, reason: 'not_found' });
+  expect(await join('made-up')).toMatchObject({
+    ok: false,
+    message: 'Your account does not have that project.',
+  });
   const stranger = cloud.accounts.add('STR', 'somebody else');
   const foreign = cloud.sync.createProject(stranger, 'Theirs', 'host/theirs').id;
-  expect(await join(foreign)).toMatchObject({ ok: false, reason: 'not_found' });
+  expect(await join(foreign)).toMatchObject({
+    ok: false,
+    message: 'Your account does not have that project.',
+  });
   expect(status()?.remoteProjectId).toBeNull();
 });
 

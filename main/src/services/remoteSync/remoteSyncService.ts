@@ -376,16 +376,16 @@ export class RemoteSyncService extends EventEmitter<{ changed: [] }> implements 
     projectId: number,
     remoteId: string,
   ): Promise<EnableRefusal | null> {
-    const refuse = (reason: string, message: string) => ({ ok: false, reason, message }) as const;
+    const refuse = (message: string): EnableRefusal => ({ ok: false, reason: 'refused', message });
     const known = store
       .listProjects(this.deps.db)
       .find(({ remoteProjectId }) => remoteProjectId === remoteId);
     if (known && known.projectId !== projectId)
-      return refuse('already_joined', 'Another project on this computer is joined to it already.');
+      return refuse('Another project on this computer is joined to it already.');
     try {
       const { projects } = (await client.listProjects()).body;
       if (projects.some(({ id }) => id === remoteId)) return null;
-      return refuse('not_found', 'Your account does not have that project.');
+      return refuse('Your account does not have that project.');
     } catch (error) {
       return this.refusalOf(error);
     }
