@@ -37,6 +37,18 @@ test('a process ends with what it started, and nobody ends the program itself', 
   expect([shell, child, above, program].map(isRunning)).toEqual([false, false, true, true]);
 });
 
+test('a terminal ends at once, although its shell ignores the polite signal', async () => {
+  const shell = spawn('bash', ['--norc', '-i'], { detached: true, stdio: ['pipe', 'pipe', 'ignore'] });
+  onTestFinished(() => void (isRunning(shell.pid!) && process.kill(shell.pid!, 'SIGKILL')));
+  shell.stdin.write('echo ready\n');
+  await once(shell.stdout, 'data');
+  const executor = new ReapExecutorImpl({ graceMs: 3_600_000 });
+  const target = processTarget(shell.pid!, { processType: 'shell-pty', bucket: 'owned' });
+  expect(await executor.execute(manifestOf(target), { alsoDeleteBranch: false })).toMatchObject([
+    { kind: 'killed' },
+  ]);
+});
+
 test('a number that somebody else was given while the agent stopped is left alone', async () => {
   const [stranger] = await family();
   const ages = [500, 1];

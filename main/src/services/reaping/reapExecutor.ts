@@ -112,6 +112,8 @@ export class ReapExecutorImpl implements ReapExecutor {
     const { killTree = killProcessTree, isPidAlive = isAlive, graceMs = REAP_KILL_GRACE_MS } = this.deps;
     const [root, ...descendantPids] = tree.filter(isPidAlive);
     if (root !== undefined) {
+      // What a closing terminal sends: shells that wait for a command ignore the polite signal.
+      if (target.processType === 'shell-pty' && root === target.pid) hangUp(root);
       // "root": it may share its process group with others who go on.
       await killTree(root, { descendantPids, graceMs, posixGroupMode: 'root' });
     }
@@ -120,6 +122,15 @@ export class ReapExecutorImpl implements ReapExecutor {
     return survivorPids.length === 0
       ? { targetId, kind: 'killed' }
       : { targetId, kind: 'survived', survivorPids };
+  }
+}
+
+function hangUp(pid: number): void {
+  if (process.platform === 'win32') return; // it would end the shell alone, and nothing leads to its children then
+  try {
+    process.kill(pid, 'SIGHUP');
+  } catch {
+    // It ended by itself.
   }
 }
 
