@@ -30,8 +30,20 @@ export const redesignAction = (runId: string, projectId: number): Action => ({
     }),
 });
 
-/** Opens a session in which an agent begins to design the idea, and goes there. */
+const starting = new Set<string>();
+
+/** Opens a session in which an agent begins to design the idea, and goes there. A second click opens no second one. */
 async function startDesign(projectId: number, designIdeaId: string): Promise<void> {
+  if (starting.has(designIdeaId)) return;
+  starting.add(designIdeaId);
+  try {
+    await openDesignSession(projectId, designIdeaId);
+  } finally {
+    starting.delete(designIdeaId);
+  }
+}
+
+async function openDesignSession(projectId: number, designIdeaId: string): Promise<void> {
   const { sessionId } = await requests.sessions.createQuick({ projectId, designIdeaId });
   try {
     await sendToChat(await firstChat(sessionId), DESIGN_KICKOFF_PROMPT);
