@@ -110,13 +110,15 @@ test('a person tries a prototype, says on an element what should change, and app
   const { taskId: ideaId } = await rpc.tasks.create.mutate(idea);
   await page.getByRole('button', { name: 'Backlog' }).click();
   await page.getByText('Export', { exact: true }).click();
-  await page.getByRole('button', { name: 'Design it' }).click();
+  await page.getByRole('button', { name: 'Design it' }).dblclick();
 
   const sheet = page.getByRole('tabpanel', { name: 'Prototype' });
   const live = sheet.frameLocator('iframe[title="Prototype"]');
   await live.getByRole('button', { name: 'Export' }).click();
   await live.getByRole('button', { name: 'Saved' }).waitFor();
   await sheet.getByText('Is this the design?').waitFor();
+  const sessions = await rpc.sessions.listQuick.query({ projectId });
+  expect(sessions.success && sessions.data?.map(({ name }) => name)).toEqual(['grow-tea', 'Export']);
 
   // What is typed in the page answers nothing, whatever its scripts do with the keyboard.
   await live.locator('body').evaluate(() => {
@@ -136,7 +138,8 @@ test('a person tries a prototype, says on an element what should change, and app
   const still = sheet.frameLocator('iframe[title="Prototype, to comment on"]');
   await still.getByRole('button', { name: 'Saved' }).click();
   await sheet.getByRole('textbox').fill('Say what is exported');
-  await page.keyboard.press('Enter');
+  await still.getByRole('heading').click(); // whoever goes on to the next element leaves a comment behind
+  await sheet.getByRole('textbox', { name: 'March' }).press('Escape');
   await sheet.getByText('Not sent yet').waitFor();
   // The same without a mouse.
   await still.locator('body').press('j');

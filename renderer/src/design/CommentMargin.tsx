@@ -34,7 +34,12 @@ export function CommentMargin(props: CommentMarginProps) {
   const last = told.rounds.at(-1);
   const isRefused = last?.status === 'failed' || last?.status === 'blocked';
   const field = writing && (
-    <WritingField key={writing.id ?? 'new'} writing={writing} onWrite={onWrite} onKeep={onKeep} />
+    <WritingField
+      key={writing.id ?? keyOfPlace(writing.anchor)}
+      writing={writing}
+      onWrite={onWrite}
+      onKeep={onKeep}
+    />
   );
   const drawn = (comment: DesignComment, state: DocumentNoteState) => {
     const { id, anchor, body } = comment;
@@ -96,6 +101,9 @@ export function CommentMargin(props: CommentMarginProps) {
   );
 }
 
+/** The same for the elements around it. */
+export const keyOfPlace = ({ ancestorStack }: ElementCommentAnchor): string => JSON.stringify(ancestorStack);
+
 const stateIn = ({ status }: FeedbackBatch): DocumentNoteState =>
   status === 'applied' ? { kind: 'changed' } : status === 'queued' ? { kind: 'sent' } : { kind: 'working' };
 
@@ -126,7 +134,12 @@ function WritingField({ writing, onWrite, onKeep }: WritingFieldProps) {
           </Button>
         )}
       </p>
-      <NoteField about={about} text={body} onFinish={(words) => onKeep(writing, words)} />
+      <NoteField
+        about={about}
+        text={body}
+        onChange={(words) => onWrite({ ...writing, body: words })}
+        onFinish={(words) => onKeep(writing, words)}
+      />
     </div>
   );
 }

@@ -23,7 +23,7 @@ import { attempt } from '../overlays/toastMessages';
 import { isBusy } from '../sessions/railGroups';
 import { SessionHead } from '../sessions/SessionHead';
 import { CHAT_TAB } from '../sessions/useChats';
-import { CommentMargin, type WrittenComment } from './CommentMargin';
+import { CommentMargin, keyOfPlace, type WrittenComment } from './CommentMargin';
 import { captureFrame } from './capture';
 import { designAskId } from './DesignAsks';
 import { type Prototype, useDesignComments, useDesignDraft, usePrototype } from './designData';
@@ -179,6 +179,13 @@ function Workbench({ session, prototype, device, isCommenting, isAsked, onLeave 
     });
   };
 
+  const pick = (ancestorStack: ElementCommentAnchor['ancestorStack']) => {
+    const anchor = anchorOn(ancestorStack);
+    if (writing && keyOfPlace(writing.anchor) === keyOfPlace(anchor)) return;
+    if (writing) keep(writing, writing.body); // what was written so far is about the other element
+    write({ anchor, body: '' });
+  };
+
   return (
     <div className={classes('split', 'design')}>
       <div className={classes('bench', device)}>
@@ -197,7 +204,7 @@ function Workbench({ session, prototype, device, isCommenting, isAsked, onLeave 
               runId={runId}
               read={readPage}
               marks={marks}
-              onPick={(ancestorStack) => write({ anchor: anchorOn(ancestorStack), body: '' })}
+              onPick={pick}
               onLost={setLostIds}
               onLeave={onLeave}
             />

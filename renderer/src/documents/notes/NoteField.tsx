@@ -7,11 +7,12 @@ interface NoteFieldProps {
   /** The words it is about. */
   about: string;
   text: string;
+  onChange?: (text: string) => void;
   /** Without words, there is no note. */
   onFinish: (text: string) => void;
 }
 
-export function NoteField({ about, text: before, onFinish }: NoteFieldProps) {
+export function NoteField({ about, text: before, onChange, onFinish }: NoteFieldProps) {
   const [text, setText] = useState(before);
   useFocusBack();
   const finishWithKeys = (event: KeyboardEvent) => {
@@ -30,7 +31,10 @@ export function NoteField({ about, text: before, onFinish }: NoteFieldProps) {
         rows={3}
         value={text}
         onFocus={continueText}
-        onChange={({ currentTarget }) => setText(currentTarget.value)}
+        onChange={({ currentTarget }) => {
+          setText(currentTarget.value);
+          onChange?.(currentTarget.value);
+        }}
         onKeyDown={finishWithKeys}
       />
       <Button isSmall keys="enter" onClick={() => onFinish(text)}>
