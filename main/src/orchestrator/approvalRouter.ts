@@ -174,6 +174,16 @@ export class ApprovalRouter extends EventEmitter {
     return !this.isPaused && asks.some(({ isOpen }) => isOpen);
   }
 
+  /** An agent of the run is gone, so nobody comes back to what it has stopped waiting for. */
+  withdrawOrphans(runId: string): void {
+    if (this.isPaused) return;
+    this.attempt('withdrawOrphans', runId, () => {
+      for (const { id, awaited } of pendingApprovalsOfRun(this.db, runId)) {
+        if (!awaited) this.reject('withdrawOrphans', id, 'invocation_terminated')?.();
+      }
+    });
+  }
+
   resumeOrphanedRun(runId: string): void {
     this.resume(runId);
   }

@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { z } from 'zod';
 import type { LoggerLike } from '../../../../../shared/types/seams';
 import { parsedJson } from '../../../../../shared/utils/parsedJson';
+import { ApprovalRouter } from '../../../orchestrator/approvalRouter';
 import { errorMessage } from '../../../utils/errorMessage';
 import { endStrays } from '../../../utils/strayProcesses';
 import { within } from '../../../utils/within';
@@ -142,6 +143,7 @@ export class OmpSession implements TurnLaneChild {
     await this.client.stop();
     rmSync(plan.sentinelPath, { force: true });
     await endStrays({ spawnKey: identity.spawnKey });
+    ApprovalRouter.getInstance().withdrawOrphans(identity.runId); // its gate has hung up by now
   }
 
   /** What the session says of itself. Without an answer the conversation can only not be taken up again. */

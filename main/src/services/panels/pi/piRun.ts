@@ -2,6 +2,7 @@ import { type ChildProcessWithoutNullStreams, spawn as startProcess } from 'node
 import { randomUUID } from 'node:crypto';
 import type { PermissionMode } from '../../../../../shared/types/permissionMode';
 import { parsedJson } from '../../../../../shared/utils/parsedJson';
+import { ApprovalRouter } from '../../../orchestrator/approvalRouter';
 import { orchTokenEnv } from '../../../orchestrator/orchTokenRegistry';
 import { loadMergedPermissionRules } from '../../../orchestrator/permissionRules';
 import { locateHalvoranDirectory } from '../../../utils/halvoranDirectory';
@@ -27,6 +28,8 @@ export const PI_REQUIRED_SPAWN_FLAGS = ['--no-extensions', '--no-skills'] as con
 /** pi sets its gate no time limit, so people answer when they can. */
 const DECISION_BUDGET_MS = 7 * 24 * 60 * 60_000;
 const KEPT_STDERR_CHARACTERS = 2_000;
+/** Said at the start of each new conversation, and by our gate. */
+const ASIDE = /^(Warning: No project session found|\[halvoran gate )/;
 
 export interface PiSpawn {
   identity: ChildIdentity;
@@ -130,7 +133,7 @@ export class PiProcess implements TurnLaneChild {
     return this.child !== undefined && this.child.exitCode === null && this.child.signalCode === null;
   }
 
-  /** Resolves with the exit code once everything was read; null after a signal. */
+  /** Resolves with the exit code once everything was read. */
   run(onEvent: (event: OmpEvent) => void): Promise<number | null> {
     const args = buildPiArguments(this.spawn);
     assertPiRequiredSpawnFlags(args);
@@ -147,7 +150,9 @@ export class PiProcess implements TurnLaneChild {
     child.stdin.end(this.spawn.options.prompt); // as an argument "@name" would mean a file
     return new Promise((resolve, reject) => {
       child.once('error', reject);
-      child.once('close', resolve);
+      child.once('close', (code, signal) =>
+        signal ? reject(new Error(`pi was ended by ${signal}`)) : resolve(code),
+      );
       const lines = new LineReader();
       const flood = new FloodWatch();
       readInTurns(child.stdout, (bytes) => {
@@ -168,11 +173,16 @@ export class PiProcess implements TurnLaneChild {
 
   /** Why it could not start stands there alone. */
   lastWords(): string {
-    return this.standardError.toString().trim();
+    const lines = this.standardError.toString().split('\n');
+    return lines
+      .filter((line) => !ASIDE.test(line))
+      .join('\n')
+      .trim();
   }
 
   async end(): Promise<void> {
     if (this.pid) await killTree(this.pid);
     await endStrays({ spawnKey: this.identity.spawnKey });
+    ApprovalRouter.getInstance().withdrawOrphans(this.identity.runId); // its gate has hung up by now
   }
 }

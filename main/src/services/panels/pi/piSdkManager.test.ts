@@ -1,10 +1,11 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { piLane } from '../../../../../test/agents/ompLane';
-import { temporaryFolder } from '../../../../../test/builders';
+import { ompLane, piLane } from '../../../../../test/agents/ompLane';
+import { eventually, temporaryFolder } from '../../../../../test/builders';
 import { answersToolCall } from '../../../../../test/model/scriptedModel';
 import { ApprovalRouter } from '../../../orchestrator/approvalRouter';
+import { pendingApprovalsOfRun } from '../../../orchestrator/inbox/approvalTable';
 import { selectRunTurns } from '../../../orchestrator/runs/runTurns';
 import { readModelTable } from './piModels';
 import { piSessionId } from './piRun';
@@ -66,6 +67,19 @@ test('a fault of the model fails the turn, a busy one is tried again, and a stop
   await vi.waitFor(() => expect(JSON.stringify(lane.model.requests.at(-1))).toContain('Wait'), 20_000);
   await lane.manager.stopPanel('panel');
   expect(await waiting).toBeUndefined();
+});
+
+test.each([
+  ['pi', piLane],
+  ['omp', ompLane],
+])('nobody is asked any more about a call of %s when that has crashed', async (name, laneOf) => {
+  const lane = await laneOf(() => [{ type: 'tool', name: 'bash', input: { command: 'touch new' } }]);
+  const asked = new Promise((resolve) => ApprovalRouter.getInstance().on('approvalCreated', resolve));
+  const turn = lane.chat('Make it');
+  await Promise.race([asked, turn]);
+  process.kill(lane.manager.listOwnedProcesses()[0]!.pid, 'SIGKILL');
+  await expect(turn).rejects.toThrow(`${name} was ended by SIGKILL`);
+  await eventually(() => pendingApprovalsOfRun(lane.db, lane.chatRunId)).toEqual([]);
 });
 
 test.each([
