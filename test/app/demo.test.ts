@@ -7,7 +7,7 @@ import { reportingService } from '../stand-ins/reportingService';
 import { startApp } from '.';
 
 test('with the mouse alone somebody plans an idea in the demonstration, has it built and lands it', {
-  timeout: 240_000,
+  timeout: 400_000,
 }, async () => {
   const dataDirectory = temporaryFolder();
   writeFileSync(join(dataDirectory, 'config.json'), '{"demoMode": true}');
@@ -26,7 +26,11 @@ test('with the mouse alone somebody plans an idea in the demonstration, has it b
   await answer('Approve idea', 'Approve');
   const foot = await answer('Design', 'Ask for changes');
   await foot.getByRole('textbox').fill('Keep it short');
-  await foot.getByRole('button', { name: 'Send' }).click();
+  await page.reload();
+  await click(/Ask for changes/);
+  expect(await page.getByRole('textbox', { name: 'Ask for changes' }).inputValue()).toBe('Keep it short');
+  await click(/^Send/);
+  await click(/Show how often people keep/);
   await answer('Design', 'Approve');
   await answer('Approve plan', 'Approve');
 

@@ -3,6 +3,7 @@ import { WordsField } from '../components/asks/WordsField';
 import { Button } from '../components/basics/Button';
 import { EntryError } from '../components/basics/EntryError';
 import { Mark } from '../components/basics/Mark';
+import { draftOf } from '../data/useDraft';
 import type { Ask } from './ask';
 import { fitsIn, type NumberedAnswer, numbered, type SmallSurface, shortAnswers } from './frontAsk';
 import { useAskDesk, useAsks, useVisibleAnswers } from './useAsks';
@@ -30,6 +31,7 @@ export function AskAnswers({ ask, surface }: AskAnswersProps) {
   const mustBeRead = surface !== 'sheet' && !onSheet.has(ask.id) && !fitsIn(surface, ask.subject);
   const answers = surface === 'sheet' ? numbered(ask.answers) : shortAnswers(ask.answers).map(withoutAbout);
   const numbers = picked.get(ask.id) ?? [];
+  const draftKey = `answer:${ask.id}`;
   return (
     <>
       <Answers
@@ -44,7 +46,11 @@ export function AskAnswers({ ask, surface }: AskAnswersProps) {
         <WordsField
           label={ask.answers[writing.number - 1]?.label ?? ask.question}
           isSecret={ask.answers[writing.number - 1]?.words === 'secret'}
-          onSend={(words) => void desk.send(ask, { numbers: [...numbers, writing.number], words })}
+          draftKey={draftKey}
+          onSend={async (words) => {
+            const hasArrived = await desk.send(ask, { numbers: [...numbers, writing.number], words });
+            if (hasArrived) draftOf(draftKey).set('');
+          }}
           onCancel={() => desk.stopWriting()}
         />
       )}

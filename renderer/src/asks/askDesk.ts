@@ -141,14 +141,17 @@ export class AskDesk {
     this.arrange({ writing: undefined });
   }
 
-  async send(ask: Ask, reply: AskReply): Promise<void> {
+  /** Answers whether the reply has arrived. */
+  async send(ask: Ask, reply: AskReply): Promise<boolean> {
     const text = reply.numbers.map((number) => ask.answers[number - 1]?.given).join(', ');
     this.settle(ask, { kind: 'given', text });
     try {
       await ask.reply(reply);
       if (reply.numbers.some((number) => ask.answers[number - 1]?.leavesOpen)) this.reopen(ask);
+      return true;
     } catch (error) {
       this.settle(ask, { kind: 'refused', reason: reasonOf(error) });
+      return false;
     }
   }
 
