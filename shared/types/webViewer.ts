@@ -33,6 +33,8 @@ export interface WebTabSnapshot {
   openedByRunId: string | null;
   /** A person has clicked or typed in it at some time. */
   humanTouched: boolean;
+  /** The same of any tab that shares its cookies, those that are closed included. */
+  partitionHumanTouched: boolean;
   canGoBack: boolean;
   canGoForward: boolean;
   loading: boolean;

@@ -18,19 +18,14 @@ export interface AgentRights {
 }
 
 /** What agents may do in each tab of the session without asking. */
-export function useAgentRights(
-  session: Session,
-  tabs: readonly WebTabSnapshot[],
-): (tab: WebTabSnapshot) => AgentRights | undefined {
+export function useAgentRights(session: Session): (tab: WebTabSnapshot) => AgentRights | undefined {
   const grants = useWebConsent()?.grants ?? [];
   const { agentObserve = false, agentDrive = false, enabled = true } = useSettings()?.webViewer ?? {};
-  // Tabs that agents have opened share their cookies, and with them what a person has typed in one.
-  const isOwnFree =
-    enabled && agentObserve && !tabs.some((tab) => tab.openedBy === 'agent' && tab.humanTouched);
-  return ({ tabId, openedBy }) => {
+  return ({ tabId, openedBy, humanTouched, partitionHumanTouched }) => {
     const given = grants.filter((grant) => grant.sessionId === session.id && grant.tabId === tabId);
     const widest = given.find(({ capability }) => capability === 'drive') ?? given[0];
     if (widest) return { capability: widest.capability, since: widest.grantedAt };
-    return openedBy === 'agent' && isOwnFree ? { capability: agentDrive ? 'drive' : 'observe' } : undefined;
+    const isFree = openedBy === 'agent' && !humanTouched && !partitionHumanTouched;
+    return enabled && agentObserve && isFree ? { capability: agentDrive ? 'drive' : 'observe' } : undefined;
   };
 }

@@ -15,7 +15,7 @@ export function useBrowserTabs(session: Session): readonly SheetTab[] | undefine
   const { data, error } = useWebTabs(session.id);
   const blank = useValue(blankTabs);
   const known = data ?? (error ? [] : undefined);
-  const rightsIn = useAgentRights(session, known ?? []);
+  const rightsIn = useAgentRights(session);
   return (
     known && [
       ...known.map((tab) => tabOf(session, tab, rightsIn(tab))),

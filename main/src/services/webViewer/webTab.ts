@@ -54,10 +54,11 @@ export function newTab(
 export const isBlocked = ({ state }: WebTab): boolean =>
   state === 'crashed' || state === 'auth_required' || state === 'certificate_error';
 
-export function snapshotOf(tab: WebTab): WebTabSnapshot {
+export function snapshotOf(tab: WebTab, partitionHumanTouched: boolean): WebTabSnapshot {
   const { tabId, sessionId, state, currentUrl, title, openedBy, openedByRunId, humanTouched } = tab;
   return {
     ...{ tabId, sessionId, state, currentUrl, title, openedBy, openedByRunId, humanTouched },
+    partitionHumanTouched,
     canGoBack: tab.view?.canGoBack ?? false,
     canGoForward: tab.view?.canGoForward ?? false,
     loading: tab.loading,

@@ -10,7 +10,12 @@ import type { PageEvents } from '../../shell/page';
 import type { WindowEvents } from '../../shell/window';
 import { WebViewerAgentOps } from './webViewerAgentOps';
 import { WebViewerConsent } from './webViewerConsent';
-import { WEB_VIEWER_NAVIGATED, WEB_VIEWER_TAB_CLOSED, WebViewerManager } from './webViewerManager';
+import {
+  WEB_VIEWER_NAVIGATED,
+  WEB_VIEWER_TAB_CLOSED,
+  WEB_VIEWER_TAB_STATE,
+  WebViewerManager,
+} from './webViewerManager';
 import { PersistingWebViewer } from './webViewerPersistence';
 
 class WindowStandIn extends Events<WindowEvents> {
@@ -243,9 +248,14 @@ test('what an agent opened is free to it until the person types in a tab beside 
   const stranger = me(addSession().id);
   expect(await ops.readTab(stranger, { tabId: 'agent-1' })).toEqual({ ok: false, error: 'tab_not_found' });
 
+  const known = new Map<string, boolean>();
+  manager.on(WEB_VIEWER_TAB_STATE, (tab) => void known.set(tab.tabId, tab.partitionHumanTouched));
   manager.handleInput('agent-2', { kind: 'type', text: 'secret' });
   const asked = click();
   await expect.poll(() => consent.list().requests).toMatchObject([{ tabId: 'agent-1', capability: 'drive' }]);
   answer('deny');
   expect(await asked).toEqual({ ok: false, error: 'consent_denied' });
+  expect(known.get('agent-1')).toBe(true);
+  manager.close('agent-2'); // its cookies stay
+  expect(manager.get('agent-1')).toMatchObject({ humanTouched: false, partitionHumanTouched: true });
 });

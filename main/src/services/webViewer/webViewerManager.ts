@@ -148,16 +148,16 @@ export class WebViewerManager extends EventEmitter<WebViewerEvents> {
     const tab = newTab(args, { url, partition, now });
     this.tabs.set(tabId, tab);
     if (!args.deferLoad) this.ensureLoaded(tab);
-    return { ok: true, snapshot: snapshotOf(tab) };
+    return { ok: true, snapshot: this.snapshot(tab) };
   }
 
   get(tabId: string): WebTabSnapshot | null {
     const tab = this.tabs.get(tabId);
-    return tab ? snapshotOf(tab) : null;
+    return tab ? this.snapshot(tab) : null;
   }
 
   list(): WebTabSnapshot[] {
-    return [...this.tabs.values()].map(snapshotOf);
+    return [...this.tabs.values()].map((tab) => this.snapshot(tab));
   }
 
   tabIdsForSession(sessionId: string): string[] {
@@ -406,13 +406,16 @@ export class WebViewerManager extends EventEmitter<WebViewerEvents> {
   }
 
   private touch(tab: WebTab): void {
-    if (tab.humanTouched && this.touchedPartitions.has(tab.partition)) return;
+    const { sessionId, tabId, partition } = tab;
     const isFirst = !tab.humanTouched;
+    const isFirstInPartition = !this.touchedPartitions.has(partition);
+    if (!isFirst && !isFirstInPartition) return;
     tab.humanTouched = true;
-    this.touchedPartitions.add(tab.partition);
-    if (!isFirst) return;
-    this.emit(WEB_VIEWER_HUMAN_TOUCH, { sessionId: tab.sessionId, tabId: tab.tabId });
-    this.publish(tab);
+    this.touchedPartitions.add(partition);
+    if (isFirst) this.emit(WEB_VIEWER_HUMAN_TOUCH, { sessionId, tabId });
+    for (const other of this.tabs.values()) {
+      if (other === tab || (isFirstInPartition && other.partition === partition)) this.publish(other);
+    }
   }
 
   /** True when the key is ours and the page must not get it. */
@@ -524,7 +527,11 @@ export class WebViewerManager extends EventEmitter<WebViewerEvents> {
   }
 
   private publish(tab: WebTab): void {
-    this.emit(WEB_VIEWER_TAB_STATE, snapshotOf(tab));
+    this.emit(WEB_VIEWER_TAB_STATE, this.snapshot(tab));
+  }
+
+  private snapshot(tab: WebTab): WebTabSnapshot {
+    return snapshotOf(tab, this.touchedPartitions.has(tab.partition));
   }
 }
 
