@@ -98,6 +98,9 @@ const reconcile = statement<[Record<string, string | number | null>], { id: stri
     reconcile_attempts = @attempts, sent_at = coalesce(@sentAt, sent_at), updated_at = @now
   WHERE id = @id RETURNING id`);
 
+const endWaits = statement<[now: string, connectionId: string]>(`
+  UPDATE persistent_agent_messages SET next_attempt_at = NULL, updated_at = ?
+  WHERE connection_id = ? AND send_state IN ('queued', 'ambiguous') AND next_attempt_at IS NOT NULL`);
 const failProbes = statement<[error: string, now: string, connectionId: string], { id: string }>(`
   UPDATE persistent_agent_messages
   SET send_state = 'failed', last_error = ?, next_attempt_at = NULL, updated_at = ?
@@ -275,6 +278,14 @@ export function applyReconcile(
       changed.map(({ id }) => id),
     );
   }
+}
+
+/** Whatever waits for its next attempt over the connection is due now. Answers whether anything did. */
+export function endWaitsOf(write: StoreWrite, connectionId: string): boolean {
+  const connection = getConnectionRow(write.db, connectionId);
+  if (!connection || endWaits(write.db).run(write.now, connectionId).changes === 0) return false;
+  write.tellThread(connection.agent_id, 'messages');
+  return true;
 }
 
 export function failQueuedProbes(

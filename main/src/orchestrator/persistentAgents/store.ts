@@ -166,6 +166,10 @@ export class PersistentAgentStore {
     );
   }
 
+  endWaitsOf(connectionId: string): Promise<boolean> {
+    return this.ofConnection(connectionId, (write) => messages.endWaitsOf(write, connectionId));
+  }
+
   /** `expectedRelayEpoch` is that of the handle the page was pulled with, also when it is null. */
   applyInboundBatch(
     connectionId: string,

@@ -152,6 +152,7 @@ export class ConnectionSwitch {
       await sleep(SWAP_INFLIGHT_STEP_MS);
     }
     await store.demoteInFlightToAmbiguous(replacedId);
+    if (store.getConnectionRow(replacedId)?.state === 'revoked') return; // nobody can tell any more
     for (let round = 1; round <= SWAP_RECONCILE_ROUNDS; round += 1) {
       const items = store.listAmbiguous(replacedId, null, RECONCILE_BATCH).map(toReconcileItem);
       const route = items.length > 0 ? openRoute(this.deps, replacedId) : undefined;

@@ -141,6 +141,24 @@ test('an agent moves to another connection with its thread, once it has answered
   ]);
 });
 
+test('an agent that was disconnected is back as soon as it answers', async () => {
+  const [native, relay] = [scriptedConnector(), bridge()];
+  const { connect, service, pass } = outsideAgents({ connectors: [native, relay] });
+  const { agentId } = await connect();
+  const lost = async () => {
+    throw new ConnectorError('retryable', 'no answer', { maybeDelivered: true });
+  };
+  Object.assign(native, { send: lost, reconcile: lost });
+  await service.send({ agentId, text: 'Did this arrive?' });
+  await pass(1);
+  await service.disconnect(agentId);
+  const { connectionId } = await service.switchConnection({ agentId, connection: overBridge });
+  await pass(2);
+  relay.say('Here now');
+  await pass(6);
+  expect(only(service)).toMatchObject({ connection: { id: connectionId }, pendingSwitch: null });
+});
+
 test('a message that is on its way during a move is never sent twice', async () => {
   const [native, relay] = [scriptedConnector(), bridge()];
   const { connect, service, pass, thread } = outsideAgents({ connectors: [native, relay] });

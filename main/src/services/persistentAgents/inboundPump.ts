@@ -11,6 +11,7 @@ import { PERSISTENT_AGENTS_CHANNEL, persistentAgentEvents } from '../../orchestr
 import { callWithin, noteFailure, rateLimitEnd, type TrafficDeps } from './connectorCalls';
 import type { ConnectionAddress } from './connectorWiring';
 import { errorName, judgeFailure, orWarn } from './failures';
+import type { OutboxWorker } from './outboxWorker';
 import { budgetKeyFor } from './tokenBuckets';
 
 const SECOND_MS = 1_000;
@@ -36,7 +37,7 @@ const DRAIN_MAX_PAGES = 20;
 const DRAIN_TOKEN_WAIT_MS = 5 * SECOND_MS;
 
 export interface InboundPumpDeps extends TrafficDeps {
-  outbox: { sweep(): void };
+  outbox: Pick<OutboxWorker, 'sweep' | 'resume'>;
   revokes: { runRevokeRetries(): Promise<void> };
 }
 
@@ -50,6 +51,7 @@ interface PumpEntry extends ConnectionAddress {
   activeUntilMs: number;
   rateLimitedUntilMs: number;
   authRetryAtMs: number | null;
+  hasFailed: boolean;
   /** Somebody asked for a pull while one was under way. */
   rerun: boolean;
 }
@@ -242,6 +244,7 @@ export class InboundPump {
         nextDueAt: now,
         idleIntervalMs: IDLE_POLL_MIN_MS,
         activeUntilMs: this.pendingActive.get(row.id) ?? 0,
+        hasFailed: false,
         rerun: false,
       };
       // The same record as before: a pull that is under way writes into it.
@@ -338,7 +341,12 @@ export class InboundPump {
       const page = await this.takePage(connector, handle);
       entry.nextDueAt = this.now() + (page ? this.delayAfter(entry, page) : IDLE_POLL_MIN_MS);
       if (page?.hasMore) this.schedulePass();
+      if (entry.hasFailed) {
+        void orWarn(this.deps.logger, 'outbox not resumed', () => this.deps.outbox.resume(entry));
+      }
+      entry.hasFailed = false;
     } catch (error) {
+      entry.hasFailed = true;
       await this.onPullError(entry, connector, handle, error);
     } finally {
       this.pulls.delete(entry.connectionId);

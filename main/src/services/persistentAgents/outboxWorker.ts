@@ -15,6 +15,7 @@ import {
   rateLimitEnd,
   type TrafficDeps,
 } from './connectorCalls';
+import type { ConnectionAddress } from './connectorWiring';
 import { judgeFailure, orWarn } from './failures';
 import { budgetKeyFor } from './tokenBuckets';
 
@@ -82,6 +83,14 @@ export class OutboxWorker {
     chain = this.runChain(agentId);
     this.chains.set(agentId, chain);
     return chain;
+  }
+
+  /** The connection works again, so its messages do not sit out the waits that grew while it was away. */
+  async resume({
+    connectionId,
+    agentId,
+  }: Pick<ConnectionAddress, 'connectionId' | 'agentId'>): Promise<void> {
+    if (await this.deps.store.endWaitsOf(connectionId)) this.kick(agentId);
   }
 
   /** Finds out what has become of messages that may have arrived over the connection. */

@@ -85,6 +85,29 @@ test('a message whose answer was lost reaches the agent once', async () => {
   expect((await agent.read()).filter((text) => text === 'Only once, please')).toHaveLength(1);
 });
 
+test('what was written while the cloud was away leaves soon after its return', async () => {
+  const { connectAgent, service, thread, pass } = desk();
+  const { agentId } = await connectAgent();
+  await until(() => expect(cloud.doorbells.size).toBe(1));
+  cloud.fault = () => 'drop-answer';
+  cloud.doorbells.isRefused = true;
+  cloud.doorbells.close();
+  await service.send({ agentId, text: 'Are you there?' });
+  await service.send({ agentId, text: 'And now?' });
+  for (let minutes = 0; minutes < 10; minutes += 0.5) {
+    await pass(30);
+    await new Promise((resolve) => realTimeout(resolve, 20));
+  }
+  expect(thread(agentId)).toMatchObject([{ sendState: 'ambiguous' }, { sendState: 'queued' }]);
+  cloud.fault = null;
+  cloud.doorbells.isRefused = false;
+  const returnedAt = Date.now();
+  await until(() =>
+    expect(thread(agentId)).toMatchObject([{ sendState: 'on_bridge' }, { sendState: 'on_bridge' }]),
+  );
+  expect(Date.now() - returnedAt).toBeLessThan(90_000);
+});
+
 test('instructions made anew end the old ones, and a silent mailbox is left in peace', async () => {
   const { connectAgent, service, pass, thread } = desk();
   const { agentId, connectionId, agent } = await connectAgent();
