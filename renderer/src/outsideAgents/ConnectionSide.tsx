@@ -15,10 +15,14 @@ export function ConnectionSide({ agent }: { agent: PersistentAgentView }) {
   const { connection, pendingSwitch, lastSwitchError, retiredConnections, archivedAt } = agent;
   const isLive = connection !== null && connection.state !== 'revoked';
   const now = useNow();
+  // Once it has been in, it no longer waits for what it did before.
+  const facts = connection?.facts.filter(
+    ({ status }) => connection.verifiedAt === null || status !== 'waiting',
+  );
   return (
     <aside className="side" aria-label="Connection">
       <h2 className="h4">Connection</h2>
-      {connection && !isNewcomer(agent) && <Facts facts={connection.facts} />}
+      {facts && !isNewcomer(agent) && <Facts facts={facts} />}
       {!isLive && (
         <Line mark="pause" label="Waiting">
           Disconnected
