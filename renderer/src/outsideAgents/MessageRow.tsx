@@ -24,11 +24,11 @@ export const MessageRow = memo(function MessageRow({ message, agent, isRepeated 
   if (direction === 'in') {
     return (
       <>
-        <AgentTurn text={body} at={at} />
+        {body && <AgentTurn text={body} at={at} />}
         <Links message={message} />
         {delivery && (
           <div className="work">
-            <span className="mg" />
+            <span className="mg">{!body && at}</span>
             <div className="pr">
               <span className="grow">
                 <b>{delivery.summary ?? 'A change'}</b>

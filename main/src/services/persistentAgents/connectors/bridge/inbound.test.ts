@@ -25,13 +25,13 @@ test('a report keeps only a link that opens a page', () => {
     relaySeq: 5,
     id: prUrl,
     kind: 'delivery_report',
-    delivery: { prUrl },
+    delivery: { prUrl, summary: 'Two berths moved' },
   });
   const good = 'https://code.example/pull/1';
   const { batch } = map([report(good), report('javascript://code.example/%0aalert(1)')]);
   expect(batch.messages).toMatchObject([
-    { kind: 'delivery_report', delivery: { prUrl: good } },
-    { kind: 'text' },
+    { kind: 'delivery_report', body: '', delivery: { prUrl: good } },
+    { kind: 'text', body: 'Two berths moved' },
   ]);
   expect(batch.messages[1]).not.toHaveProperty('delivery');
 });

@@ -91,7 +91,7 @@ function toMessage(item: Record<string, unknown>, relayEpoch: number, at: string
   return {
     ...{ remoteEventId: id, author: 'agent', remoteCreatedAt: at },
     kind: report ? 'delivery_report' : 'text',
-    body: sanitizeInboundBody(body),
+    body: sanitizeInboundBody(body || (report ? '' : summary)),
     links: sanitizeInboundLinks(links),
     ...(isCount(relaySeq) && { relaySeq, relayEpoch }),
     ...(report && { delivery: report }),
