@@ -44,7 +44,7 @@ export function AgentRow({ agent, isOpen }: { agent: PersistentAgentView; isOpen
       markLabel={label}
       title={agent.displayName}
       meta={<Ago then={Date.parse(newest?.createdAt ?? agent.createdAt)} />}
-      about={newest && withoutMarkdown(newest.body || (newest.delivery?.summary ?? 'A change'))}
+      about={newest && withoutMarkdown(newest.body || (newest.delivery?.summary ?? ''))}
       isOpen={isOpen}
       isUnseen={agent.unreadCount > 0}
       onOpen={() => openAgents(agent.id)}

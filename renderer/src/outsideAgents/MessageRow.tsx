@@ -24,7 +24,7 @@ export const MessageRow = memo(function MessageRow({ message, agent, isRepeated 
   if (direction === 'in') {
     return (
       <>
-        {body && <AgentTurn text={body} at={at} />}
+        {(body || !delivery) && <AgentTurn text={body} at={at} />}
         <Links message={message} />
         {delivery && (
           <div className="work">
