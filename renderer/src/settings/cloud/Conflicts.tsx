@@ -1,5 +1,5 @@
 import type { ConflictAction, ConflictActionKind, ConflictView } from '../../../../shared/types/remoteSync';
-import { useBacklogItems } from '../../backlog/boardData';
+import { useBacklogItems, useStages } from '../../backlog/boardData';
 import { Answers } from '../../components/asks/Answers';
 import { Conflict } from '../../components/asks/Conflict';
 import { Button } from '../../components/basics/Button';
@@ -27,6 +27,8 @@ const decide = (conflictId: string, action: ConflictAction) =>
 
 function OneConflict({ conflict }: { conflict: ConflictView }) {
   const { id, entityRef, entityTitle, kind, field, current, other, pendingResolution, projectId } = conflict;
+  const { changedSince, currentNow } = conflict;
+  const inWords = useValuesInWords(projectId, field);
   const kinds = conflict.actions.filter((action) => action !== 'move');
   const answers = kinds.map((action) => ({ label: answerInWords(action, conflict) }));
   const choose = (number: number) => void decide(id, { kind: kinds[number - 1]! });
@@ -38,11 +40,13 @@ function OneConflict({ conflict }: { conflict: ConflictView }) {
       {conflict.actions.includes('move') && <MoveThem conflictId={id} projectId={projectId} />}
     </div>
   );
-  const [reference, title] = [entityRef ?? '', entityTitle ?? 'Without a title'];
+  const standing = inWords(changedSince ? currentNow : current.value);
+  const reference = entityRef ?? '';
+  const title = field === 'title' ? standing : (entityTitle ?? 'Without a title');
   if (kind === 'field') {
-    const [here, there] = markDifference(inText(current.value), inText(other.value));
+    const [here, there] = markDifference(standing, inWords(other.value));
     const texts = [
-      { from: `${from(current)} It stands.`, text: here },
+      { from: changedSince ? 'Changed since. It stands.' : `${from(current)} It stands.`, text: here },
       { from: `${from(other)} Set aside.`, text: there },
     ] as const;
     const part = FIELDS[field ?? ''] ?? (field ?? '').replaceAll('_', ' ');
@@ -66,6 +70,8 @@ const FIELDS: Record<string, string> = {
   parent_epic_id: 'epic',
   archived_at: 'archive',
   sort_order: 'place',
+  originating_idea_id: 'idea',
+  depends_on: 'waits for',
 };
 
 const WHAT_HAPPENED: Record<string, string> = {
@@ -74,12 +80,14 @@ const WHAT_HAPPENED: Record<string, string> = {
   dependency_edge: 'Two tasks were made to wait for each other. One of the two no longer waits.',
 };
 
-function answerInWords(action: ConflictActionKind, { other }: ConflictView): string {
+const TEXTS = ['title', 'summary', 'body'];
+
+function answerInWords(action: ConflictActionKind, { field, other }: ConflictView): string {
   switch (action) {
     case 'keep':
       return 'Leave it';
     case 'use_other':
-      return `Use the text of ${other.device}`;
+      return `Use ${TEXTS.includes(field ?? '') ? 'the text' : 'that'} of ${other.device}`;
     case 'merge':
       return 'Put both together';
     case 'recreate':
@@ -116,7 +124,21 @@ const from = ({ device, at }: ConflictView['current']): string => {
   return at === null ? `${name}.` : `${name}, ${timeOfDay(at)}.`;
 };
 
-function inText(value: unknown): string {
-  if (value === null || value === undefined || value === '') return 'nothing';
-  return typeof value === 'string' ? value : JSON.stringify(value);
+/** Columns and other items by their names, as the board shows them. */
+function useValuesInWords(projectId: number, field: string | null): (value: unknown) => string {
+  const stages = useStages(projectId);
+  const items = useBacklogItems(projectId).data ?? [];
+  const nameOf = (id: unknown) => items.find((item) => item.id === id)?.title ?? 'something that is gone';
+  return (value) => {
+    if (field === 'archived_at') return value ? 'archived' : 'not archived';
+    if (value === null || value === undefined || value === '') return 'nothing';
+    if (field === 'stage') {
+      return stages.find(({ position }) => String(position) === value)?.label ?? 'where its tasks are';
+    }
+    if (field === 'parent_epic_id' || field === 'originating_idea_id') return nameOf(value);
+    if (field === 'depends_on' && Array.isArray(value)) {
+      return value.map(({ id }: { id: unknown }) => nameOf(id)).join(', ') || 'nothing';
+    }
+    return typeof value === 'string' ? value : JSON.stringify(value);
+  };
 }

@@ -18,7 +18,7 @@ type Known = Extract<CloudStatus, { available: true }>;
 const unlock = () => attempt(() => mainProcess.cloud.unlock.mutate({ explicitRetry: true }));
 
 const ABOUT: Record<Exclude<CloudDisplayState, 'signing_in' | 'signed_in'>, string> = {
-  signed_out: 'Your ideas, epics and tasks are then the same on all your computers. Code stays in git.',
+  signed_out: 'Sign in to have the same ideas, epics and tasks on all your computers. Code stays in git.',
   revoked: 'This computer was signed out from elsewhere. All that is here stays, and waits to be synced.',
   undecryptable: 'The sign-in that was kept here can no longer be read. Sign in once more.',
   locked: 'The sign-in is kept in this computer’s keychain, which is locked.',
@@ -70,8 +70,8 @@ export function SignIn({ purpose }: SignInProps) {
   );
 }
 
-function SignInForm({ account: { defaultDeviceName, lastSignInFailure } }: { account: Known }) {
-  const [name, setName] = useState(defaultDeviceName);
+function SignInForm({ account: { account, defaultDeviceName, lastSignInFailure } }: { account: Known }) {
+  const [name, setName] = useState(account?.deviceName ?? defaultDeviceName);
   const failure = lastSignInFailure && SIGN_IN_FAILURES[lastSignInFailure.code];
   const signIn = (event: FormEvent) => {
     event.preventDefault();
@@ -80,6 +80,7 @@ function SignInForm({ account: { defaultDeviceName, lastSignInFailure } }: { acc
   };
   return (
     <form className="row-x" onSubmit={signIn}>
+      <span className="dim whole">Name of this computer</span>
       <Field
         className="grow"
         label="Name of this computer"

@@ -47,8 +47,11 @@ export function standingOf(project: Project, isSignedIn: boolean): Standing {
   if (status === 'upgrade_required') return waits('Waits for a newer version of Halvoran on this computer.');
   if (status === 'storage_full') return waits('Your account is full. Delete or archive something to go on.');
   if (syncing) return { mark: 'run', text: 'Being made equal now.' };
-  if (backoffUntil) {
+  if (backoffUntil && !statusDetail?.startsWith('404')) {
     return waits(`The cloud cannot be reached. It is tried again at ${timeOfDay(Date.parse(backoffUntil))}.`);
+  }
+  if (status === 'error' && statusDetail?.startsWith('404')) {
+    return waits('This account does not have the project. Turn it off and on again to share it from here.');
   }
   if (status === 'error') return { mark: 'fail', text: `It did not work: ${statusDetail ?? 'unknown'}.` };
   if (status === 'active') return { mark: 'done', label: 'Equal', text: 'The same on all your computers.' };
@@ -84,7 +87,12 @@ const SENTENCES: [RegExp, (...found: string[]) => string | null][] = [
     (tracker, other) => `${other} talks to ${tracker}, so this computer does not`,
   ],
   [/^paused .* while joining$/, () => 'The tracker waits until the first comparison is over'],
-  [/^sync failed: [45]\d\d /, () => 'The cloud did not take part, so it is tried again'],
+  [/^sync failed: 401 /, () => 'This computer was signed out from elsewhere'],
+  [/^sync failed: 404 /, () => 'This account does not have the project'],
+  [/^sync failed: 409 rewound$/, () => 'The database here turned out to be older than what was synced'],
+  [/^sync failed: 426 /, () => 'The cloud asked for a newer version of Halvoran'],
+  [/^sync failed: 507 /, () => 'The account was full'],
+  [/^sync failed: [45]\d\d /, () => 'The cloud had trouble, so it is tried again'],
   [/^sync failed: 0 /, () => 'The cloud could not be reached'],
 ];
 
