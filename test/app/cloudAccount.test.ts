@@ -37,7 +37,7 @@ test('a person signs in, shares a project, and chooses between two texts of one 
   await work.rpc.halvoran.remoteSync.syncNow.mutate({ projectId: 1 });
   await home.rpc.halvoran.remoteSync.syncNow.mutate({ projectId: 1 });
   const clash = page.getByRole('article').filter({ hasText: 'TASK-HOM-001' });
-  await clash.getByText('for ever').waitFor();
+  await clash.getByText('for ever', { exact: true }).waitFor();
   await clash.getByText(/^Office, /).waitFor();
   if (process.env['SHOTS']) await page.screenshot({ path: `${process.env['SHOTS']}/cloud.png` });
   expect(await axeFaults(page)).toEqual([]);
