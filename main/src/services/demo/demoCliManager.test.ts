@@ -10,6 +10,8 @@ import {
   temporaryFolder,
 } from '../../../../test/builders';
 import { ReviewItemRouter } from '../../orchestrator/reviewItemRouter';
+import { canGoOn } from '../../orchestrator/runControl/wakeRun';
+import { selectRun } from '../../orchestrator/workflowStore';
 import type { CliOutputEvent } from '../panels/cli/AbstractCliManager';
 import { DemoCliManager } from './demoCliManager';
 import { resetDemoEnvironment } from './demoSandbox';
@@ -74,7 +76,8 @@ test('a person who wants to commit for themselves gets the change as it is', asy
 test('a run without a script of its own stores what it says', async () => {
   const { db, manager, output } = demo();
   const runId = insertRun(db, { workflow: 'compound' });
-  await manager.spawnCliProcess({ panelId: runId, sessionId: runId, worktreePath: '/', prompt: '' });
+  await manager.spawnCliProcess({ panelId: runId, sessionId: runId, runId, worktreePath: '/', prompt: '' });
+  expect(canGoOn(db, selectRun(db, runId)!)).toBe(true);
   const stored = db.prepare('SELECT event_type FROM raw_events WHERE run_id = ?').pluck().all(runId);
   expect(stored).toEqual(['assistant', 'assistant', 'user', 'assistant']);
 

@@ -6,6 +6,7 @@ import { selectRunWorkflowName } from '../../orchestrator/workflowStore';
 import { errorMessage } from '../../utils/errorMessage';
 import { withLock } from '../../utils/mutex';
 import type { ConfigManager } from '../configManager';
+import { captureConversation } from '../panels/claude/sessionPermissions';
 import {
   AbstractCliManager,
   type CliAvailability,
@@ -56,6 +57,7 @@ export class DemoCliManager extends AbstractCliManager {
 
     const runId = spawn.runId ?? getSession(this.db, sessionId)?.chat_run_id ?? panelId;
     const events = this.storeEvents(runId);
+    if (spawn.runId) captureConversation(this.db, runId, runId); // without one, no paused run goes on
     let exitCode = 0;
     try {
       await script(
