@@ -259,3 +259,45 @@ test('what an agent opened is free to it until the person types in a tab beside 
   manager.close('agent-2'); // its cookies stay
   expect(manager.get('agent-1')).toMatchObject({ humanTouched: false, partitionHumanTouched: true });
 });
+
+test('a page stays loaded while the person is asked about it, and if it cannot, the agent learns that', async () => {
+  const { start, sessionId } = viewer();
+  const { ops, consent, open, answer } = start();
+  open('a');
+  const askFor = async (openOthers: () => unknown) => {
+    const asked = ops.readTab(me(sessionId), { tabId: 'a', include: ['text'] });
+    await expect.poll(() => consent.list().requests).toHaveLength(1);
+    await openOthers();
+    answer('allow');
+    return asked;
+  };
+  expect(await askFor(() => ['b', 'c', 'd', 'e'].map((tabId) => open(tabId)))).toMatchObject({
+    frames: [{ text: expect.stringContaining('/a') }],
+  });
+  consent.revokeTab('a');
+  const openOwn = () => ops.openTab(me(sessionId), { url: 'https://example.org' });
+  expect(await askFor(() => Promise.all([1, 2, 3, 4].map(openOwn)))).toEqual({
+    ok: false,
+    error: 'origin_changed',
+  });
+});
+
+test('an agent that is still reading when the person begins to type sees nothing of it', async () => {
+  const { start, sessionId } = viewer();
+  const { ops, manager, pages } = start();
+  await ops.openTab(me(sessionId), { url: 'https://example.org' });
+  const frame = pages[0]!.mainFrame;
+  frame.document = {
+    origin: 'https://example.org',
+    executeJavaScript() {
+      manager.handleInput('agent-1', { kind: 'type', text: 'secret' });
+      pages[0]?.emit('consoleMessage', { level: 'info', message: 'secret', source: '', line: 1, frame });
+      return Promise.resolve('before');
+    },
+  };
+  expect(await ops.readTab(me(sessionId), { tabId: 'agent-1', include: ['text'] })).toMatchObject({
+    tab: { access: 'consent_required', url: null },
+    console: { entries: [] },
+    frames: [{ text: 'before' }],
+  });
+});

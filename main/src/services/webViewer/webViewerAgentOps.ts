@@ -150,9 +150,14 @@ export class WebViewerAgentOps {
     if (!entry.ok) return entry;
     const { view, isFree } = entry;
     if (!isFree) this.audit(caller, view, 'agent_read', include.join('+') || 'logs');
-    manager.noteAgentRead(tabId);
 
     const allowed = isFree ? undefined : new Set([view.principal]);
+    // Before anything takes time: what is logged from now on may be the person's.
+    const logs = {
+      console: this.slice(tabId, 'console', consoleSince, allowed),
+      network: this.slice(tabId, 'network', networkSince, allowed),
+      failures: this.slice(tabId, 'navigation', 0, allowed).entries,
+    };
     const frames: FrameRead[] = [];
     for (const frame of include.length > 0 ? manager.frameTargets(tabId, 'all') : []) {
       // Reading takes time, in which the person may have changed their mind, or the page its address.
@@ -167,9 +172,7 @@ export class WebViewerAgentOps {
     return {
       ok: true,
       tab: this.describe(caller, now),
-      console: this.slice(tabId, 'console', consoleSince, allowed),
-      network: this.slice(tabId, 'network', networkSince, allowed),
-      failures: this.slice(tabId, 'navigation', 0, allowed).entries,
+      ...logs,
       ...(include.length > 0 && { frames }),
     };
   }
@@ -188,7 +191,6 @@ export class WebViewerAgentOps {
     const entry = await this.enter(caller, tabId, 'drive', { isLoaded: isInPage, reason });
     if (!entry.ok) return entry;
     this.audit(caller, entry.view, 'agent_drive', action);
-    manager.noteAgentRead(tabId);
     const frame = isInPage ? manager.frameTargets(tabId, 'top')[0] : undefined;
     return this.dispatch(args, frame);
   }
@@ -211,13 +213,17 @@ export class WebViewerAgentOps {
     if (!view) return NOT_FOUND;
     const requirement = consentRequirement(capability, caller.runId, view, readSwitches());
     if (requirement === 'disabled') return DISABLED;
+    manager.noteAgentRead(tabId); // the page is to stay while the person is asked about it
     if (requirement === 'free') return { ok: true, view, isFree: true };
     const { principal, epoch } = view;
     const granted = await this.ensureGrant(caller, view, principal, epoch, reason, capability);
     if (!granted.ok) return granted;
     const now = this.tabOf(caller, tabId);
     if (!now) return NOT_FOUND;
-    if (!this.mayEnter(caller, tabId, capability)) return { ok: false, error: 'origin_changed' };
+    const isUnloaded = isLoaded && now.state === 'evicted';
+    if (isUnloaded || !this.mayEnter(caller, tabId, capability)) {
+      return { ok: false, error: 'origin_changed' };
+    }
     return { ok: true, view: now, isFree: false };
   }
 
