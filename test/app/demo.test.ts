@@ -11,7 +11,7 @@ test('with the mouse alone somebody plans an idea in the demonstration, has it b
 }, async () => {
   const dataDirectory = temporaryFolder();
   writeFileSync(join(dataDirectory, 'config.json'), '{"demoMode": true}');
-  const { page, rpc } = await startApp({ dataDirectory });
+  const { page } = await startApp({ dataDirectory });
   const click = (name: string | RegExp) => page.getByRole('button', { name }).first().click();
   const answer = async (gate: string, label: string) => {
     const foot = page.getByRole('region', { name: gate, exact: true });
@@ -47,8 +47,7 @@ test('with the mouse alone somebody plans an idea in the demonstration, has it b
   const onMain = () =>
     execFileSync('git', ['-C', project?.path ?? '', 'log', 'main', '--format=%s']).toString();
   await eventually(onMain).toMatch(/^Sprint: /);
-  const runs = await rpc.halvoran.runs.list.query({ projectId: project?.id ?? 0 });
-  expect(runs.map(({ outcome }) => outcome)).toContain('merged');
+  await page.getByRole('button', { name: /^Landed Sprint/ }).waitFor();
 });
 
 test('a demonstration answers in its sample project and leaves the own data of the user alone', async () => {
