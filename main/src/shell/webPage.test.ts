@@ -115,8 +115,10 @@ test('typing, composing, choosing from a list, copying and pasting work as with 
 
 test('a menu tells what was clicked, and only a person can open a window', async () => {
   const { page, origin, told, run } = await openPage(`<a href="/there">There</a>
-    <button onclick="window.open('/new')">New</button><p oncontextmenu="event.preventDefault()">Own</p>
-    <style>p { cursor: url("http://127.0.0.1:1/spy.png"), help }</style>`);
+    <button onclick="window.open('/new'); pretend()">New</button><p oncontextmenu="event.preventDefault()">Own</p>
+    <style>p { cursor: url("http://127.0.0.1:1/spy.png"), help }</style>
+    <script>const pretend = () =>
+      document.querySelector('a').dispatchEvent(new MouseEvent('click', { ctrlKey: true }))</script>`);
   const shapes: string[] = [];
   page.on('pointerShape', (shape) => shapes.push(shape));
   await run('void open("/advert")');
@@ -128,9 +130,10 @@ test('a menu tells what was clicked, and only a person can open a window', async
   await eventually(() => told.windowWanted).toMatchObject([
     [{ url: `${origin}/advert`, byPerson: false }],
     [{ url: `${origin}/new`, byPerson: true }],
+    [{ url: `${origin}/there`, byPerson: false }],
   ]);
   await click(page, 'a', 'middle');
-  await eventually(() => told.windowWanted?.[2]).toEqual([
+  await eventually(() => told.windowWanted?.[3]).toEqual([
     { url: `${origin}/there`, byPerson: true, isBehind: true },
   ]);
   expect(await run('location.pathname')).toBe('/'); // it goes on

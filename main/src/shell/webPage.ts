@@ -224,13 +224,16 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
       if (type === 'Document' && error !== 'ERR_ABORTED') this.failures.set(requestId, error);
       this.emit('request', { kind: 'ended', id: requestId, at: timestamp, error });
     });
-    session.on('Page.windowOpen', ({ url, userGesture }) =>
-      this.emit('windowWanted', { url, byPerson: userGesture, isBehind: false }),
-    );
+    session.on('Page.windowOpen', ({ url, userGesture }) => {
+      if (userGesture) this.lastPressAt = Number.NEGATIVE_INFINITY;
+      this.emit('windowWanted', { url, byPerson: userGesture, isBehind: false });
+    });
     session.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
-      // A script can pretend such a click, but not that somebody has just pressed a button.
+      if (disposition === 'currentTab') return;
+      // A script can pretend such a click, but not that somebody has just pressed a button. Each press opens one window.
       const byPerson = performance.now() - this.lastPressAt < CLICK_MS;
-      if (disposition !== 'currentTab') this.emit('windowWanted', { url, byPerson, isBehind: true });
+      this.lastPressAt = Number.NEGATIVE_INFINITY;
+      this.emit('windowWanted', { url, byPerson, isBehind: true });
     });
     session.on('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
       const give = (files: string[]) =>
