@@ -7,7 +7,7 @@ import { findStage } from '../../orchestrator/backlog/stages';
 import type { TrackerIssue } from './adapterTypes';
 import type { FieldConflict } from './issueMerge';
 import { groupOfState, isWriteBackGroup, type WriteBackGroup } from './stateMapping';
-import { insertConflict, type LinkRow, resolveConflict } from './store';
+import { type ConflictRow, insertConflict, type LinkRow, resolveConflict } from './store';
 import type { LocalEntity, SyncContext } from './syncContext';
 
 type ConflictContext = Pick<SyncContext, 'states' | 'nowIso'>;
@@ -39,6 +39,16 @@ export function readConflictRemoteState(
   const { remoteStateId, remoteGroup } = isRecord(payload) ? payload : {};
   if (typeof remoteStateId !== 'string' || remoteStateId === '') return null;
   return { stateId: remoteStateId, group: isWriteBackGroup(remoteGroup) ? remoteGroup : null };
+}
+
+/** Whether the tracker still says what the user is asked about. */
+export function isAboutValueOf(
+  { field, remote_value, payload_json }: ConflictRow,
+  issue: TrackerIssue,
+): boolean {
+  if (field === null) return true;
+  if (field === 'stage') return readConflictRemoteState(payload_json)?.stateId === issue.stateId;
+  return remote_value === issue[field];
 }
 
 export function openFieldConflict(

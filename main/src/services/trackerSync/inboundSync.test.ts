@@ -291,6 +291,19 @@ describe('a linked issue', () => {
       expect(itemOf(issue)).toMatchObject({ title: 'Remote title', stage_position: 9 });
     });
 
+    test.each([
+      ['remote', { conflictsOpened: 0, updated: 1 }, 'Newest title'],
+      ['local', { conflictsOpened: 1, updated: 0 }, 'Local title'],
+    ] as const)('what a colleague wrote after the question outlives the answer "%s"', async (...given) => {
+      const [choice, report, title] = given;
+      await pass();
+      project.trackers.model.edit(issue, { title: 'Newest title' });
+      expect(await pass()).toMatchObject({ conflictsOpened: 0, skipped: 1 });
+      await rule(choice);
+      expect(await pass()).toMatchObject(report);
+      expect(itemOf(issue).title).toBe(title);
+    });
+
     test('a stage that was chosen does not go back to the tracker as ours', async () => {
       await rename(item, 'Remote title');
       await move(item, STAGE_POSITIONS.wontDo);

@@ -11,7 +11,7 @@ import {
   remoteStateChanges,
   snapshotOf,
 } from './baseline';
-import { openFieldConflict, recordAutoResolution } from './conflicts';
+import { isAboutValueOf, openFieldConflict, recordAutoResolution } from './conflicts';
 import { type Merge, mergeIssue, remoteContent } from './issueMerge';
 import { groupOfState } from './stateMapping';
 import {
@@ -53,12 +53,12 @@ export async function syncLinkedIssue(
   if (isParked) {
     report.skipped += 1;
     // The sweep meets an archived issue again, once the user has decided.
-    return issue.archivedAt === null ? deferWhatNoConflictRecords(ctx, link, merge) : 'settled';
+    return issue.archivedAt === null ? deferWhatNoConflictRecords(ctx, link, issue, merge) : 'settled';
   }
   report.unmappedFieldValues += merge.unmapped;
   if (merge.conflicts.length > 0 && ctx.connection.conflict_mode === 'manual') {
     for (const conflict of merge.conflicts) openFieldConflict(ctx, link, issue, conflict);
-    return deferWhatNoConflictRecords(ctx, link, merge);
+    return deferWhatNoConflictRecords(ctx, link, issue, merge);
   }
   return applyMerge(ctx, link, local, issue, merge);
 }
@@ -76,7 +76,12 @@ function withinDirections(merge: Merge, { status }: SyncContext['directions']): 
 }
 
 /** A parked item changes only as a whole, so what nobody has been asked about has to be offered again. */
-function deferWhatNoConflictRecords(ctx: SyncContext, link: LinkRow, merge: MergeNow): Outcome {
+function deferWhatNoConflictRecords(
+  ctx: SyncContext,
+  link: LinkRow,
+  issue: TrackerIssue,
+  merge: MergeNow,
+): Outcome {
   const { db, connection, report } = ctx;
   const open = listOpenConflicts(db, connection.id).filter(({ link_id }) => link_id === link.id);
   const isRecorded = (field: string) => open.some((conflict) => conflict.field === field);
@@ -85,7 +90,9 @@ function deferWhatNoConflictRecords(ctx: SyncContext, link: LinkRow, merge: Merg
   const isContentLeft = moved.some((field) => field !== 'stage' && !isRecorded(field));
   if (isStageLeft) report.stageDeferred += 1;
   if (isContentLeft) report.contentDeferred += 1;
-  return isStageLeft || isContentLeft ? 'held' : 'settled';
+  // The answer will be about the value in the question, and the tracker has a newer one.
+  const isOutdated = open.some((conflict) => !isAboutValueOf(conflict, issue));
+  return isStageLeft || isContentLeft || isOutdated ? 'held' : 'settled';
 }
 
 async function applyMerge(
