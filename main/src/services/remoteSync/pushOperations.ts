@@ -2,7 +2,7 @@
 import { type PushedField, type PushOp, SYNC_LIMITS } from '../../../../shared/types/remoteSyncWire';
 import { isSameValue } from './canonical';
 import { compareHlc, formatHlc, type HlcClock, hlcFromIso, parseHlc } from './hlc';
-import { type EntityProjection, SYNCED_FIELDS } from './projection';
+import { type Dependency, type EntityProjection, normalizeDependsOn, SYNCED_FIELDS } from './projection';
 import type { SyncEntityState } from './store';
 
 export interface EditTimes {
@@ -49,6 +49,20 @@ export function opFor(
   }
   if (Object.keys(fields).length === 0) return null;
   return { entityType, entityId, kind: 'upsert', fields, ...(!state && { ref }) };
+}
+
+/** A task goes on waiting for one whose deletion nobody else knows of: that may be taken back. */
+export function withHeldDependencies(
+  local: EntityProjection,
+  { base }: SyncEntityState,
+  leaving: ReadonlySet<string>,
+): EntityProjection {
+  const agreed = normalizeDependsOn(base['depends_on']?.value) ?? [];
+  const held = agreed.filter(({ id }) => leaving.has(id));
+  if (held.length === 0) return local;
+  const standing = local.fields['depends_on'] as Dependency[];
+  const dependsOn = normalizeDependsOn([...standing, ...held]);
+  return { ...local, fields: { ...local.fields, depends_on: dependsOn } };
 }
 
 /** Whether the service takes it at all. */

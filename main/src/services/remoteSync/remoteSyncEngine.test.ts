@@ -145,21 +145,26 @@ test('of two dependencies that would form a circle the later one goes, on both c
 
 test('a mass deletion waits for a person, who confirms it or takes it back', async () => {
   const tasks = await Promise.all(Array.from({ length: 30 }, () => home.add('task')));
+  const waiting = await home.add('task');
+  await home.edit(waiting, { dependsOn: [tasks[0]] });
   await settle(home, work);
+  const waits = ({ db }: SyncingComputer) =>
+    db.prepare('SELECT depends_on_task_id FROM task_dependencies').pluck().all();
   const count = ({ db }: SyncingComputer) => db.prepare('SELECT count(*) FROM tasks').pluck().get();
   for (const task of tasks) await home.remove(task);
   await settle(home, work).catch(() => {}); // they don't hold the same until somebody has decided
-  expect([count(home), count(work), store.getProject(home.db, 1)?.deleteHold.held]).toEqual([0, 30, 30]);
+  expect([count(home), count(work), store.getProject(home.db, 1)?.deleteHold.held]).toEqual([1, 31, 30]);
   expect(await home.engine.restoreHeldDeletes(1)).toBe(30);
   await settle(home, work);
-  expect([count(home), count(work)]).toEqual([30, 30]);
+  expect([count(home), count(work)]).toEqual([31, 31]);
+  expect([waits(home), waits(work)]).toEqual([[tasks[0]], [tasks[0]]]);
   expect(home.value(tasks[0]!, 'ref')).toBe(work.value(tasks[0]!, 'ref'));
 
   for (const task of tasks) await home.remove(task);
   await home.pass();
   home.engine.approveHeldDeletes(1);
   await settle(home, work);
-  expect([count(home), count(work), store.getProject(work.db, 1)?.deleteHold.held]).toEqual([0, 0, 0]);
+  expect([count(home), count(work), store.getProject(work.db, 1)?.deleteHold.held]).toEqual([1, 1, 0]);
 });
 
 test('what others did to a held deletion counts when it is taken back', async () => {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { BacklogEntityType } from '../../../../shared/types/backlog';
+import { type BacklogEntityType, REMOTE_ACTOR } from '../../../../shared/types/backlog';
 import {
   type PushAnswer,
   type PushBatch,
@@ -11,6 +11,7 @@ import {
   type WireEntity,
 } from '../../../../shared/types/remoteSyncWire';
 import type { DatabaseLike } from '../../../../shared/types/seams';
+import { findEntityById } from '../../orchestrator/backlog/entityTable';
 import type { TaskChangeRouter } from '../../orchestrator/taskChangeRouter';
 import { errorMessage } from '../../utils/errorMessage';
 import { Breaths } from '../../utils/workSlices';
@@ -18,8 +19,14 @@ import { isSameValue, projectionHash, type SyncedState } from './canonical';
 import { judgeDeletions } from './deleteHold';
 import { HlcClock } from './hlc';
 import { newState, settleFields, takeIn } from './merge';
-import { isSyncedEntityType, readEntityProjection, readProjection, SYNCED_FIELDS } from './projection';
-import { inBatches, isSendable, opFor } from './pushOperations';
+import {
+  type Dependency,
+  isSyncedEntityType,
+  readEntityProjection,
+  readProjection,
+  SYNCED_FIELDS,
+} from './projection';
+import { inBatches, isSendable, opFor, withHeldDependencies } from './pushOperations';
 import { RemoteApplier } from './remoteApplier';
 import * as store from './store';
 import { type SyncHttpClient, SyncHttpError } from './syncHttpClient';
@@ -193,12 +200,13 @@ export class RemoteSyncEngine {
     const found = new Map<string, PushOp>();
     const known = new Set<string>();
     const breaths = new Breaths();
+    const leaving = new Set(store.listTombstones(db, projectId).map(({ entityId }) => entityId));
     for (const state of store.eachEntity(db, projectId)) {
       known.add(state.entityId);
       const local = projection.get(state.entityId);
       if (!local || state.pendingDelete) continue;
       const stamps = JSON.stringify(state.dirty);
-      const op = opFor(local, state, times);
+      const op = opFor(withHeldDependencies(local, state, leaving), state, times);
       if (op) found.set(state.entityId, op);
       if (JSON.stringify(state.dirty) !== stamps) this.keepStamps(state);
       await breaths.take();
@@ -349,7 +357,7 @@ export class RemoteSyncEngine {
   async restoreHeldDeletes(projectId: number): Promise<number> {
     const { db } = this.deps;
     const projection = readProjection(db, projectId);
-    let restored = 0;
+    const restored = new Set<string>();
     db.transaction(() => {
       for (const state of store.eachEntity(db, projectId)) {
         const fields = SYNCED_FIELDS[state.entityType];
@@ -365,15 +373,35 @@ export class RemoteSyncEngine {
         }
         store.putEntity(db, { ...state, dirty: {} });
         store.deleteTombstone(db, state.entityType, state.entityId);
-        restored += 1;
+        restored.add(state.entityId);
       }
       const hold = store.getProject(db, projectId)?.deleteHold;
       if (hold) store.updateProject(db, projectId, { deleteHold: { ...hold, held: 0, approveNext: false } });
     })();
     this.persistClock();
     await this.applier.applyInbox(projectId);
-    store.appendLog(db, projectId, `restored ${restored} held deletions`);
-    return restored;
+    await this.restoreDependencies(projectId, restored);
+    store.appendLog(db, projectId, `restored ${restored.size} held deletions`);
+    return restored.size;
+  }
+
+  /** Whoever waited for what has come back waits again. */
+  private async restoreDependencies(projectId: number, restored: ReadonlySet<string>): Promise<void> {
+    const { db, router } = this.deps;
+    const breaths = new Breaths();
+    for (const state of store.eachEntity(db, projectId)) {
+      await breaths.take();
+      const local = readEntityProjection(db, projectId, state.entityType, state.entityId);
+      const whole = local && withHeldDependencies(local, state, restored);
+      if (!whole || isSameValue(whole.fields['depends_on'], local.fields['depends_on'])) continue;
+      const dependsOn = (whole.fields['depends_on'] as Dependency[]).map(({ id, kind }) => ({
+        taskId: id,
+        kind,
+      }));
+      const { version: expectedVersion } = findEntityById(db, state.entityId, 'task')!.row;
+      const change = { actor: REMOTE_ACTOR, entityType: 'task', taskId: state.entityId } as const;
+      await router.applyChange(projectId, { ...change, expectedVersion, remote: { dependsOn } });
+    }
   }
 
   // ---- a database or a service that went back in time
