@@ -106,6 +106,7 @@ function agentOf({ sessionId, runId }: RunCaller): AgentOfSession {
 const HINTS: Record<string, string> = {
   agent_access_disabled: 'The user has not switched this on for agents. Go on without it.',
   consent_denied: 'The user does not want that. Go on without it, or ask them in the chat.',
+  consent_required: 'The user has begun to use the page meanwhile. Call again, and they are asked.',
   consent_timeout: 'The user has not answered. Go on without it, or ask them in the chat.',
   origin_changed: 'The page changed while the user was asked. Call again if you still need it.',
   tab_not_found: 'This session has no such tab. halvoran_web_tabs lists them.',

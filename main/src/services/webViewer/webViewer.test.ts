@@ -282,22 +282,26 @@ test('a page stays loaded while the person is asked about it, and if it cannot, 
   });
 });
 
-test('an agent that is still reading when the person begins to type sees nothing of it', async () => {
-  const { start, sessionId } = viewer();
-  const { ops, manager, pages } = start();
-  await ops.openTab(me(sessionId), { url: 'https://example.org' });
-  const frame = pages[0]!.mainFrame;
-  frame.document = {
-    origin: 'https://example.org',
-    executeJavaScript() {
-      manager.handleInput('agent-1', { kind: 'type', text: 'secret' });
-      pages[0]?.emit('consoleMessage', { level: 'info', message: 'secret', source: '', line: 1, frame });
-      return Promise.resolve('before');
-    },
-  };
-  expect(await ops.readTab(me(sessionId), { tabId: 'agent-1', include: ['text'] })).toMatchObject({
-    tab: { access: 'consent_required', url: null },
-    console: { entries: [] },
-    frames: [{ text: 'before' }],
-  });
-});
+test.each(['read', 'eval'])(
+  'a %s that still runs when the person begins to type tells nothing of it',
+  async (way) => {
+    const { start, sessionId } = viewer();
+    const { ops, manager, pages } = start();
+    await ops.openTab(me(sessionId), { url: 'https://example.org' });
+    const frame = pages[0]!.mainFrame;
+    frame.document = {
+      origin: 'https://example.org',
+      executeJavaScript() {
+        manager.handleInput('agent-1', { kind: 'type', text: 'secret' });
+        pages[0]?.emit('consoleMessage', { level: 'info', message: 'secret', source: '', line: 1, frame });
+        return Promise.resolve(way === 'read' ? 'secret' : { value: 'secret' });
+      },
+    };
+    const tabId = 'agent-1';
+    const answer = await (way === 'read'
+      ? ops.readTab(me(sessionId), { tabId, include: ['text', 'dom'] })
+      : ops.driveTab(me(sessionId), { tabId, action: 'eval', expression: 'typed' }));
+    expect(JSON.stringify(answer)).toContain('"error":"consent_required"');
+    expect(JSON.stringify(answer)).not.toContain('secret');
+  },
+);

@@ -161,11 +161,16 @@ export class WebViewerAgentOps {
     const frames: FrameRead[] = [];
     for (const frame of include.length > 0 ? manager.frameTargets(tabId, 'all') : []) {
       // Reading takes time, in which the person may have changed their mind, or the page its address.
-      const isOpen = this.mayEnter(caller, tabId, 'observe') && (!allowed || allowed.has(frame.principal));
+      const refusal = () =>
+        this.mayEnter(caller, tabId, 'observe') && (!allowed || allowed.has(frame.principal))
+          ? undefined
+          : 'consent_required';
       const live = manager
         .frameTargets(tabId, 'all')
         .find(({ frameToken }) => frameToken === frame.frameToken);
-      frames.push(await readFrame(frame, live, isOpen ? undefined : 'consent_required', include));
+      const read = await readFrame(frame, live, refusal(), include);
+      const lateRefusal = refusal();
+      frames.push(lateRefusal ? await readFrame(frame, live, lateRefusal, include) : read);
     }
     const now = manager.consentView(tabId);
     if (!now) return NOT_FOUND;
@@ -192,7 +197,10 @@ export class WebViewerAgentOps {
     if (!entry.ok) return entry;
     this.audit(caller, entry.view, 'agent_drive', action);
     const frame = isInPage ? manager.frameTargets(tabId, 'top')[0] : undefined;
-    return this.dispatch(args, frame);
+    const answer = await this.dispatch(args, frame);
+    // An expression can wait for what the person types.
+    const isWithheld = action === 'eval' && !this.mayEnter(caller, tabId, 'drive');
+    return isWithheld ? { ok: false, error: 'consent_required' } : answer;
   }
 
   /** Finds out whether the caller may do this, and asks the person where they have to say so. */
