@@ -3,7 +3,7 @@ import type { SelectionMode, TrackerSelection } from '../../../../shared/types/t
 import { NARROW_KINDS } from '../../../../shared/types/trackerSync';
 import { isRecord } from '../../../../shared/utils/isRecord';
 import { parsedJson } from '../../../../shared/utils/parsedJson';
-import type { TrackerIssue } from './adapterTypes';
+import type { IssueContentPatch, TrackerIssue } from './adapterTypes';
 import { TrackerSyncConfigError } from './errors';
 import { isWriteBackGroup, type WriteBackGroup } from './stateMapping';
 import type { ConnectionRow } from './store';
@@ -126,6 +126,8 @@ export interface OutboundStamps {
   lastWrittenAt?: string;
   /** When we had the issue archived. */
   archivedWrittenAt?: string;
+  /** Texts on their way. They may have arrived though nobody has heard the answer. */
+  sentContent?: IssueContentPatch;
 }
 
 /** While the item is being changed to match: the record as it was, in case that is cut off. */
@@ -156,11 +158,12 @@ export function parseBaseline(baselineJson: string | null): TrackerBaseline | nu
 }
 
 export function parseStamps(baselineJson: string | null): OutboundStamps {
-  const { lastWrittenGroup, lastWrittenAt, archivedWrittenAt } = storedObject(baselineJson);
+  const { lastWrittenGroup, lastWrittenAt, archivedWrittenAt, sentContent } = storedObject(baselineJson);
   return {
     ...(isWriteBackGroup(lastWrittenGroup) && { lastWrittenGroup }),
     ...(typeof lastWrittenAt === 'string' && { lastWrittenAt }),
     ...(typeof archivedWrittenAt === 'string' && { archivedWrittenAt }),
+    ...(isRecord(sentContent) && { sentContent }),
   };
 }
 

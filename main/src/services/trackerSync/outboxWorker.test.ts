@@ -107,6 +107,40 @@ test('a text is sent once, as it is then, and never over what a colleague wrote'
   expect(project.item(idea).title).toBe('theirs');
 });
 
+test.each(['two', 'one'])(
+  'a text whose answer was lost is no colleague’s when "%s" follows',
+  async (title) => {
+    const idea = await project.add('idea', { title: 'one' });
+    await drain();
+    await edit(idea, { fields: { title: 'on its way' } });
+    project.trackers.beforeAnswer = ({ body }) => {
+      if (JSON.stringify(body).includes('issueUpdate')) project.trackers.mishaps.push('answer lost');
+    };
+    await drain();
+    project.trackers.beforeAnswer = () => {};
+    expect(issueOf(idea).title).toBe('on its way');
+    await edit(idea, { fields: { title } });
+    makeDue();
+    await drain();
+    await inbound();
+    expect([project.item(idea).title, issueOf(idea).title]).toEqual([title, title]);
+  },
+);
+
+test('a text that is taken back while it is on its way is taken back there as well', async () => {
+  const idea = await project.add('idea', { title: 'one' });
+  await drain();
+  await edit(idea, { fields: { title: 'two' } });
+  project.trackers.beforeAnswer = async ({ body }) => {
+    if (JSON.stringify(body).includes('issueUpdate')) {
+      project.trackers.beforeAnswer = () => {};
+      await edit(idea, { fields: { title: 'one' } });
+    }
+  };
+  await drain();
+  expect(issueOf(idea).title).toBe('one');
+});
+
 test('an issue whose answer was lost is found again and not filed twice', async () => {
   const idea = await project.add('idea', { title: 'Once' });
   project.trackers.beforeAnswer = ({ body }) => {

@@ -7,6 +7,7 @@ import {
   composeBaselineJson,
   parseBaseline,
   parseSourceSelection,
+  parseStamps,
   snapshotOf,
   type TrackerBaseline,
 } from './baseline';
@@ -40,7 +41,7 @@ import {
   updateBaseline,
   upsertLink,
 } from './store';
-import { parseJsonObject, writeWhatDiffers } from './writeBack';
+import { enqueueContentWrite, parseJsonObject, writeWhatDiffers } from './writeBack';
 
 /** Somebody else has written the issue between our look and our write. */
 const MOST_GUARDED_ATTEMPTS = 3;
@@ -184,20 +185,29 @@ export async function writeContent(ctx: DrainContext, row: OutboxRow): Promise<C
   const link =
     row.entity_id && getLinkByEntity(db, row.entity_type ?? 'task', row.entity_id, connection.provider);
   if (!link || link.orphaned_at !== null) return { kind: 'nothing' };
-  const baseline = parseBaseline(link.baseline_json);
   const mappings = fieldMappingsOf(connection, await ctx.loadFieldOptions());
   for (let attempt = 1; ; attempt++) {
-    const local = findEntityById(db, link.entity_id, link.entity_type)?.row;
-    if (!baseline || !local || local.archived_at !== null) return { kind: 'nothing' };
-    const patch = composePatch(adapter, local, baseline, mappings);
-    if (Object.keys(patch).length === 0) return { kind: 'nothing' };
+    const readLocal = () => findEntityById(db, link.entity_id, link.entity_type)?.row;
+    const baselineJson = getLinkById(db, link.id)?.baseline_json ?? null;
+    const known = parseBaseline(baselineJson);
+    const { sentContent } = parseStamps(baselineJson);
+    const before = readLocal();
+    if (!known || !before || before.archived_at !== null) return { kind: 'nothing' };
+    if (!sentContent && isEmpty(composePatch(adapter, before, known, mappings))) return { kind: 'nothing' };
     const current = await adapter.getIssue(link.external_id);
-    if (!current) return { kind: 'nothing' }; // the sweep finds out what became of it
+    const local = readLocal();
+    if (!current || !local) return { kind: 'nothing' }; // the sweep finds out what became of it
+    const arrived = arrivedContent(sentContent, current);
+    const baseline = { ...known, ...arrived };
+    const patch = composePatch(adapter, local, baseline, mappings);
+    stampChanges(deps, link, { ...arrived, sentContent: undefined });
+    if (isEmpty(patch)) return { kind: 'nothing' };
     const wanted = { ...current, ...patch };
     const fields = contentDivergence(patch, baseline, current).filter(
       (field) => !isSameRemotely(field, wanted, current), // others may have written the same
     );
     if (fields.length > 0) return { kind: 'withheld', fields };
+    stampChanges(deps, link, { sentContent: patch });
     try {
       const sent = { ...patch, ...marked(ctx, link, patch) };
       const { concurrencyToken } = current;
@@ -205,6 +215,10 @@ export async function writeContent(ctx: DrainContext, row: OutboxRow): Promise<C
         (await adapter.updateIssueContent(link.external_id, sent, concurrencyToken)) ??
         (await readBack(ctx, link.external_id));
       if (stored) stampContent(deps, link, patch, stored);
+      // Taken back meanwhile, it looked as if nothing had changed.
+      const now = readLocal();
+      if (now && CONTENT_COLUMNS.some((column) => now[column] !== local[column]))
+        enqueueContentWrite(deps, { connection, link });
       if (stored && 'description' in patch) {
         const { entity_type, entity_id } = link;
         await alignLocalDescription(deps, connection, entity_type, entity_id, stored, patch.description);
@@ -215,6 +229,21 @@ export async function writeContent(ctx: DrainContext, row: OutboxRow): Promise<C
       if (!isRaced) throw error;
     }
   }
+}
+
+const CONTENT_COLUMNS = ['title', 'body', 'priority', 'category'] as const;
+
+function isEmpty(patch: IssueContentPatch): boolean {
+  return Object.keys(patch).length === 0;
+}
+
+/** What we have sent and the tracker turns out to have is nobody else's change. */
+function arrivedContent(sent: IssueContentPatch | undefined, current: TrackerIssue): IssueContentPatch {
+  const wanted = { ...current, ...sent };
+  const fields = CONTENT_FIELDS.filter(
+    (field) => sent && field in sent && isSameRemotely(field, wanted, current),
+  );
+  return Object.fromEntries(fields.map((field) => [field, current[field]]));
 }
 
 function composePatch(
@@ -266,7 +295,15 @@ function stampContent(
   stored: TrackerIssue,
 ): void {
   const fields = CONTENT_FIELDS.filter((field) => field in patch).map((field) => [field, stored[field]]);
-  const changes = { ...Object.fromEntries(fields), lastWrittenAt: nowIso() };
+  const changes = { ...Object.fromEntries(fields), lastWrittenAt: nowIso(), sentContent: undefined };
+  stampChanges({ db }, { id }, changes);
+}
+
+function stampChanges(
+  { db }: Pick<OutboxDeps, 'db'>,
+  { id }: Pick<LinkRow, 'id'>,
+  changes: Parameters<typeof composeBaselineJson>[1],
+): void {
   updateBaseline(db, id, composeBaselineJson(getLinkById(db, id)?.baseline_json ?? null, changes));
 }
 
