@@ -22,12 +22,26 @@ test('an idea with a sketch is talked through in a session of its own, until it 
   await page.getByRole('button', { name: 'Backlog' }).click();
   await page.getByRole('button', { name: /^IDEA-001/ }).click();
   const sketch = { name: 'menu.png', mimeType: 'image/png', buffer: Buffer.from('a sketch') };
-  await page.locator('.entity input[type=file]').setInputFiles(sketch);
+  await page.keyboard.press('Control+n');
+  await page.getByRole('textbox', { name: 'What should be done?' }).evaluate((field) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(['a fault'], 'fault.png', { type: 'image/png' }));
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  });
+  await page.getByText('pasted picture').waitFor();
+  await page.keyboard.press('Escape');
+  const files = page.locator('.entity input[type=file]');
+  await Promise.all([files.setInputFiles(sketch), files.setInputFiles({ ...sketch, name: 'old.png' })]);
+  await page.getByRole('button', { name: 'Take off menu.png' }).click();
+  await page.getByRole('button', { name: 'Undo' }).click();
+  await page.getByRole('button', { name: 'Take off old.png' }).click();
+  await page.getByText('old.png is taken off.').waitFor();
   await page.getByRole('button', { name: 'Take off menu.png' }).waitFor();
+  expect(await rpc.tasks.listAttachments.query({ ideaId: taskId })).toMatchObject([{ name: 'menu.png' }]);
   expect(await axeFaults(page)).toEqual([]);
 
   await page.keyboard.press('o');
-  await page.getByRole('button', { name: 'Interview me about it' }).click();
+  await page.getByRole('button', { name: 'Interview me about it' }).dblclick();
   await page.getByText('It is settled.').waitFor();
   expect(heard[0]).toContain('# Clarify an idea');
   expect(heard[1]).toMatch(/menu\.png.*artifacts.*\.png/);

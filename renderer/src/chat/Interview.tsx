@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { MessageCircleQuestionMark } from 'lucide-react';
+import { useState } from 'react';
 import { buildClarifyKickoffPrompt } from '../../../shared/types/ideaSession';
 import type { ToolPanel } from '../../../shared/types/panels';
 import { Button } from '../components/basics/Button';
@@ -19,10 +20,13 @@ interface InterviewProps {
 export function Interview({ ideaId, panel, onSend }: InterviewProps) {
   const { data: idea } = useQuery(queries.tasks.get.queryOptions({ taskId: ideaId }));
   const { state, items } = useTranscript(panel.id);
-  if (!idea || state !== 'ready' || items.length > 0 || isAtWork(panel)) return null;
-  const begin = () => {
+  const [isAsking, setAsking] = useState(false);
+  if (!idea || state !== 'ready' || items.length > 0 || isAtWork(panel) || isAsking) return null;
+  const begin = async () => {
+    setAsking(true); // a second click would ask twice
     onSend();
-    void attempt(() => sendToChat(panel.id, buildClarifyKickoffPrompt(idea.ref)));
+    await attempt(() => sendToChat(panel.id, buildClarifyKickoffPrompt(idea.ref)));
+    setAsking(false);
   };
   return (
     <div className="way-on">
@@ -30,7 +34,7 @@ export function Interview({ ideaId, panel, onSend }: InterviewProps) {
       <span className="grow cut">
         {idea.ref} {idea.title}
       </span>
-      <Button isSmall onClick={begin}>
+      <Button isSmall onClick={() => void begin()}>
         Interview me about it
       </Button>
     </div>

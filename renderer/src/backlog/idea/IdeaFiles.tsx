@@ -51,7 +51,7 @@ export const fileTarget = (idea: BacklogTaskItem) => ({
   },
 });
 
-/** Wherever the focus is: texts are pasted as usual. */
+/** Wherever the focus is, unless a field there takes files itself. Texts are pasted as usual. */
 function usePastedFiles(idea: BacklogTaskItem): void {
   const isVisible = useContext(PaceContext) === 'frame';
   const latest = useRef(idea);
@@ -60,8 +60,8 @@ function usePastedFiles(idea: BacklogTaskItem): void {
   });
   useEffect(() => {
     if (!isVisible) return;
-    const paste = ({ clipboardData }: ClipboardEvent) => {
-      const files = [...(clipboardData?.files ?? [])];
+    const paste = ({ clipboardData, defaultPrevented }: ClipboardEvent) => {
+      const files = defaultPrevented ? [] : [...(clipboardData?.files ?? [])];
       if (files.length > 0) void attachFiles(latest.current, files);
     };
     document.addEventListener('paste', paste);

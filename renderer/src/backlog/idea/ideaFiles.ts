@@ -3,7 +3,7 @@ import type { BacklogTaskItem, IdeaAttachment } from '../../../../shared/types/b
 import { mainProcess } from '../../data/mainProcess';
 import { readAsDataUrl } from '../../data/readAsDataUrl';
 import { requests } from '../../data/requests';
-import { attempt } from '../../overlays/toastMessages';
+import { attempt, showToast } from '../../overlays/toastMessages';
 
 const { tasks } = mainProcess;
 
@@ -26,11 +26,27 @@ export const attachFiles = (idea: BacklogTaskItem, files: readonly File[]): Prom
     await changeFiles(idea, (known) => [...known, ...saved]);
   });
 
-export const takeFileOff = (idea: BacklogTaskItem, { id }: IdeaAttachment): Promise<void> =>
-  attempt(() => changeFiles(idea, (known) => known.filter((file) => file.id !== id)));
+export const takeFileOff = (idea: BacklogTaskItem, taken: IdeaAttachment): Promise<void> =>
+  attempt(async () => {
+    const others = (files: readonly IdeaAttachment[]) => files.filter(({ id }) => id !== taken.id);
+    await changeFiles(idea, others);
+    showToast({
+      text: `${taken.name} is taken off.`,
+      undo: () => attempt(() => changeFiles(idea, (known) => [...others(known), taken])),
+    });
+  });
+
+let lastChange: Promise<unknown> = Promise.resolve();
+
+/** One after another, or the second of two quick changes would be refused. */
+function changeFiles(...change: Parameters<typeof writeFiles>): Promise<void> {
+  const changed = lastChange.then(() => writeFiles(...change));
+  lastChange = changed.catch(() => undefined);
+  return changed;
+}
 
 /** The whole list is written, so it must be the one that stands there. */
-async function changeFiles(
+async function writeFiles(
   { id: taskId, project_id: projectId }: BacklogTaskItem,
   change: (known: readonly IdeaAttachment[]) => IdeaAttachment[],
 ): Promise<void> {
