@@ -6,7 +6,13 @@ import { TrackerApiError, TrackerAuthError } from './errors';
 import { runInboundSync } from './inboundSync';
 import { drainOutbox, processAmbiguous } from './outboxWorker';
 import { judgeSendFailure } from './sendFailure';
-import { getLinkByEntity, type LinkRow, listUnresolvedOutbox, requeueInFlightAsAmbiguous } from './store';
+import {
+  getLinkByEntity,
+  type LinkRow,
+  listUnresolvedOutbox,
+  markOrphaned,
+  requeueInFlightAsAmbiguous,
+} from './store';
 import {
   createWriteBackListener,
   enqueueRemovalWriteBack,
@@ -206,6 +212,19 @@ test('an item that comes back from the archive takes the write along that had no
   await edit(idea, { archived: true });
   await drain();
   expect(issueOf(idea).archivedAt).not.toBeNull();
+});
+
+test('an idea that was deleted here and comes back from another computer keeps its issue', async () => {
+  const idea = await project.add('idea', { title: 'one' });
+  await drain();
+  await project.router.applyDelete(1, { actor: 'user', taskId: idea });
+  markOrphaned(project.db, link(idea).id);
+  const remote = { id: idea, ref: 'IDEA-001', createdAt: '2026-02-02T00:00:00.000Z' };
+  await project.router.applyChange(1, { actor: 'halvoran-remote', entityType: 'idea', title: 'two', remote });
+  await processAmbiguous(outboxDeps(), project.connection());
+  await drain();
+  expect(project.trackers.model.issues.size).toBe(1);
+  expect(issueOf(idea).title).toBe('two');
 });
 
 test('with the archive switched off, an unwanted issue is cancelled instead', async () => {

@@ -94,6 +94,7 @@ function route(deps: WriteBackDeps, event: TaskChangedEvent): void {
   const { action, actor, task } = event;
   if (action === 'deleted' || !isShared(task)) return;
   if (task.archived_at === null) takeBackRemovals(deps.db, task.type, task.id);
+  if (action === 'created') reviveLinks(deps.db, task.type, task.id);
   if (task.type === 'idea' && action === 'created') pushIdea(deps, actor, task);
   if (task.type === 'task') mirrorTask(deps, actor, task);
   for (const pair of resolveAllLinked(deps.db, task.type, task.id)) {
@@ -234,8 +235,9 @@ const tasksOfIdea = statement<[{ ideaId: string }], { id: string; position: numb
 
 function pushIdea(deps: WriteBackDeps, actor: string, idea: BacklogTaskItem): void {
   if (splitBody(idea.body).origin) return; // it came from a tracker
+  const linked = liveLinksForEntity(deps.db, 'idea', idea.id).map(({ provider }) => provider);
   for (const connection of listConnections(deps.db, idea.project_id)) {
-    if (!connection.push_target) continue;
+    if (!connection.push_target || linked.includes(connection.provider)) continue;
     // Another computer that runs the tracker files its own ideas.
     const isOwn = actor !== REMOTE_ACTOR && !deps.holdReason?.(connection);
     if (connection.status === 'active' || isOwn)
@@ -408,6 +410,14 @@ export function enqueueRemovalWriteBack(
   return removalWriteBackAction(connection.provider, connection.archive_sync_mode) === 'archive'
     ? enqueueArchiveWrite(deps, { connection, link })
     : enqueueGroupWriteBack(deps, connection, link, 'cancelled');
+}
+
+/** An item that was deleted here and comes back from another computer has its issue already. */
+function reviveLinks(db: DatabaseLike, entityType: BacklogEntityType, entityId: string): void {
+  for (const { id, connection_id, orphaned_at } of linksOf(db, entityType, entityId)) {
+    const isConnected = getConnection(db, connection_id)?.status !== 'disconnected';
+    if (orphaned_at !== null && isConnected) reviveLink(db, id);
+  }
 }
 
 /** An item that comes back from the archive before its tracker has heard of that keeps its issue. */
