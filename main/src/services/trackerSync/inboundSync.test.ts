@@ -3,6 +3,7 @@ import { STAGE_POSITIONS } from '../../../../shared/types/backlog';
 import { insertRun } from '../../../../test/builders';
 import { type TrackedProject, trackedProject } from '../../../../test/builders/trackedProject';
 import { trackerConnection } from '../../../../test/builders/trackerConnection';
+import { TASK_ALL_CHANNEL, taskChangeEvents } from '../../orchestrator/taskChangeRouter';
 import { composeBaselineJson } from './baseline';
 import { formClientKey } from './clientKeys';
 import { listConflictSummaries, resolveConflictChoice } from './conflictRulings';
@@ -237,6 +238,14 @@ describe('a linked issue', () => {
     expect(findings[0]?.body).toContain('- halvoran — OVERWRITTEN: Local title');
     expect(findings[1]?.body).toContain('- Linear — NOT applied: Done');
     expect(await pass()).toMatchObject({ autoResolved: 0 });
+  });
+
+  test('leaves a card where the user puts it while its new title arrives', async () => {
+    project.trackers.model.edit(issue, { title: 'Remote title' });
+    project.trackers.model.moveTo(issue, 'Done');
+    taskChangeEvents.once(TASK_ALL_CHANNEL, () => void move(item, STAGE_POSITIONS.wontDo));
+    await pass();
+    expect(itemOf(issue)).toMatchObject({ title: 'Remote title', stage_position: 10 });
   });
 
   describe('with "Ask me"', () => {

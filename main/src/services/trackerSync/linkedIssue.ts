@@ -118,8 +118,18 @@ async function applyMerge(
   if (isChanging) updateBaseline(db, link.id, composeBaselineJson(after, { applyingOver: before ?? '' }));
   else if (after !== before) updateBaseline(db, link.id, after);
 
-  if (hasFields) await change(ctx, link, { fields });
-  const isStageApplied = stageId !== null && (await isAllowed(() => change(ctx, link, { stageId })));
+  // What somebody has changed here since the merge was decided is judged by the next pass.
+  let expectedVersion = local.version;
+  if (hasFields) {
+    if (!(await isAllowed(() => change(ctx, link, { fields, expectedVersion })))) {
+      updateBaseline(db, link.id, before ?? '{}');
+      report.entityLocked += 1;
+      return 'held';
+    }
+    expectedVersion += 1;
+  }
+  const isStageApplied =
+    stageId !== null && (await isAllowed(() => change(ctx, link, { stageId, expectedVersion })));
   const isLocked = stageId !== null && !isStageApplied;
   if (isLocked) report.entityLocked += 1;
   if (isChanging) {
@@ -209,7 +219,7 @@ export async function retireLink(
 export function change(
   { connection, router }: Pick<SyncContext, 'connection' | 'router'>,
   { entity_type, entity_id }: Pick<LinkRow, 'entity_type' | 'entity_id'>,
-  wanted: { fields?: EntityContent; stageId?: string; archived?: boolean },
+  wanted: { fields?: EntityContent; stageId?: string; archived?: boolean; expectedVersion?: number },
 ): Promise<unknown> {
   const { project_id, provider } = connection;
   return router.applyChange(project_id, {
@@ -220,13 +230,16 @@ export function change(
   });
 }
 
-/** False while a run or a question holds the item. */
+/** False while a run or a question holds the item, and when somebody else was faster. */
 export async function isAllowed(work: () => Promise<unknown>): Promise<boolean> {
   try {
     await work();
     return true;
   } catch (error) {
-    if (error instanceof TaskChangeError && ['active_runs', 'idea_needs_epic'].includes(error.code))
+    if (
+      error instanceof TaskChangeError &&
+      ['active_runs', 'idea_needs_epic', 'concurrency'].includes(error.code)
+    )
       return false;
     throw error;
   }

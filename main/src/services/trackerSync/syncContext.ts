@@ -89,5 +89,5 @@ export type Outcome = 'settled' | 'held' | 'stopping';
 
 export type LocalEntity = Pick<
   EntityRow,
-  'id' | 'ref' | 'title' | 'body' | 'stage_id' | 'priority' | 'category' | 'archived_at'
+  'id' | 'ref' | 'title' | 'body' | 'stage_id' | 'priority' | 'category' | 'archived_at' | 'version'
 >;
