@@ -3,6 +3,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -88,6 +89,52 @@ test('looking at a copied repository starts no program that it names, and writes
   onTestFinished(() => setProjectPermissionTrustResolver(undefined));
   await look();
   expect(new Set(readFileSync(started, 'utf8').split('\n'))).toEqual(new Set(['filter.tea.clean', '']));
+});
+
+test('a repository inside a trusted project starts no program of its own, and its edits show', async () => {
+  const project = await gitProject();
+  const started = join(temporaryFolder(), 'started');
+  const make = async (path: string) => {
+    await project.git(['init', '--quiet', path]);
+    project.write(`${path}/.gitattributes`, '* filter=tea');
+    project.write(`${path}/file`, 'one');
+  };
+  const commitIn = async (path: string) => {
+    await project.git(['-C', path, 'add', '.']);
+    await project.git(['-C', path, 'commit', '--quiet', '-m', 'Inner']);
+    await project.git(['-C', path, 'config', 'filter.tea.clean', `echo ${path} >> ${started}; cat`]);
+    await project.git(['-C', path, 'config', 'filter.tea.required', 'true']);
+  };
+  await make('inner');
+  await make('inner/deeper');
+  await commitIn('inner/deeper');
+  await commitIn('inner');
+  await project.commit('Everything');
+  project.write('inner/deeper/file', 'two');
+  project.write('inner/file', 'two');
+  setProjectPermissionTrustResolver(() => true);
+  onTestFinished(() => setProjectPermissionTrustResolver(undefined));
+
+  const look = () => readGitStatus(project.path, project.path, new AbortController().signal);
+  expect(await look()).toMatchObject({ state: 'modified' });
+  expect(existsSync(started)).toBe(false);
+
+  await project.git(['config', 'filter.tea.clean', `echo project >> ${started}; cat`]);
+  await look();
+  expect(new Set(readFileSync(started, 'utf8').split('\n'))).toEqual(new Set(['project', '']));
+
+  rmSync(started);
+  await project.git(['config', '--unset', 'filter.tea.clean']);
+  const tree = await project.git(['-C', 'inner', 'rev-parse', 'HEAD^{tree}']);
+  rmSync(join(project.path, 'inner/.git/objects', tree.slice(0, 2), tree.slice(2)));
+  for (const [name = '', value = ''] of [
+    ['remote.lazy.promisor', 'true'],
+    ['remote.lazy.url', project.path],
+    ['remote.lazy.uploadpack', `echo fetch >> ${started}; git-upload-pack`],
+  ])
+    await project.git(['-C', 'inner', 'config', name, value]);
+  await look().catch(() => {});
+  expect(existsSync(started)).toBe(false);
 });
 
 test('commits are compared with the point where the branch left its base', async () => {

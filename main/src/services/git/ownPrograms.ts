@@ -2,7 +2,7 @@
  * Programs that a repository names in its own settings, for git to start when it looks at files. A clone brings none,
  * a folder that was copied may.
  */
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { isFolderTrusted } from '../../orchestrator/permissionRules';
 import { runGit } from '../../utils/commandRunner';
@@ -17,46 +17,72 @@ export function namesOwnPrograms(directory: string): boolean {
 
 /**
  * For reads that compare files with what git has stored. Until the user trusts the project, its filters do not run, and
- * what they would have changed shows as it is.
+ * what they would have changed shows as it is. Trust ends at the repositories inside it: an agent can make one, and git
+ * looks into it. There, the project's own filters of the same names run, or none.
  */
 export function readingEnv(directory: string): Environment {
-  if (isFolderTrusted(directory)) return GIT_ENV;
-  const off = ownSettings(directory, '^filter\\..*\\.(clean|process)$').flatMap(([name]) => {
+  const programs = '^filter\\..*\\.(clean|process)$';
+  const isTrusted = isFolderTrusted(directory);
+  const repositories = innerRepositories(directory);
+  const foreign = [
+    ...(isTrusted ? [] : ownSettings(directory, programs)),
+    ...repositories.flatMap((root) => settingsOf(root, gitFoldersAt(root), programs)),
+  ];
+  const instead = foreign.flatMap(([name]) => {
+    const program = isTrusted ? settingOf(directory, name) : '';
     const filter = name.slice(0, name.lastIndexOf('.'));
-    return [
-      [`${filter}.clean`, ''],
-      [`${filter}.process`, ''],
-      [`${filter}.required`, 'false'],
-    ];
+    return [[name, program], ...(program === '' ? [[`${filter}.required`, 'false']] : [])];
   });
-  return off.length > 0 ? gitEnvWith(Object.fromEntries(off)) : GIT_ENV;
+  const env = instead.length > 0 ? gitEnvWith(Object.fromEntries(instead)) : GIT_ENV;
+  return repositories.some(mayFetch) ? { ...env, ...NO_FETCH } : env;
+}
+
+/** Git fetches what a partial clone lacks, with programs that its settings name. */
+const NO_FETCH: Environment = { GIT_ALLOW_PROTOCOL: '' };
+
+function mayFetch(root: string): boolean {
+  const files = settingsFilesOf(gitFoldersAt(root));
+  return files.some((file) => /promisor|partialclone|include/i.test(textOf(file) ?? ''));
 }
 
 type Setting = [name: string, value: string];
 
 /** Those of its submodules too, since git looks into them as well. */
 function ownSettings(directory: string, pattern: string): Setting[] {
-  return gitFoldersOf(directory)
-    .flatMap((folder) => [
-      join(folder, 'config'),
-      join(folder, 'config.worktree'),
-      ...submoduleSettings(join(folder, 'modules')),
-    ])
-    .flatMap((file) => settingsIn(directory, file, pattern));
+  return settingsOf(directory, gitFoldersOf(directory), pattern);
+}
+
+function settingsOf(directory: string, folders: string[], pattern: string): Setting[] {
+  return settingsFilesOf(folders).flatMap((file) => settingsIn(directory, file, pattern));
+}
+
+function settingsFilesOf(folders: string[]): string[] {
+  return folders.flatMap((folder) => [
+    join(folder, 'config'),
+    join(folder, 'config.worktree'),
+    ...submoduleSettings(join(folder, 'modules')),
+  ]);
 }
 
 /** The folder that git keeps for a checkout, and for a worktree also the one that it shares with the others. */
 function gitFoldersOf(directory: string): string[] {
+  const root = checkoutOf(directory);
+  return root === undefined ? [] : gitFoldersAt(root);
+}
+
+function checkoutOf(directory: string): string | undefined {
   const place = join(directory, '.git');
-  const link = textOf(place)?.match(/^gitdir: (.*)/)?.[1];
-  if (link !== undefined) {
-    const folder = resolve(directory, link);
-    const shared = textOf(join(folder, 'commondir'))?.trim();
-    return shared === undefined ? [folder] : [folder, resolve(folder, shared)];
-  }
-  if (textOf(join(place, 'HEAD')) !== undefined) return [place];
+  if (textOf(place) !== undefined || textOf(join(place, 'HEAD')) !== undefined) return directory;
   const parent = dirname(directory);
-  return parent === directory ? [] : gitFoldersOf(parent);
+  return parent === directory ? undefined : checkoutOf(parent);
+}
+
+function gitFoldersAt(root: string): string[] {
+  const place = join(root, '.git');
+  const link = lineOf(place)?.match(/^gitdir: (.*)/s)?.[1];
+  const folder = link === undefined ? place : resolve(root, link);
+  const shared = lineOf(join(folder, 'commondir'));
+  return shared === undefined ? [folder] : [folder, resolve(folder, shared)];
 }
 
 function submoduleSettings(folder: string): string[] {
@@ -67,6 +93,81 @@ function submoduleSettings(folder: string): string[] {
       ? submoduleSettings(place)
       : [join(place, 'config'), ...submoduleSettings(join(place, 'modules'))];
   });
+}
+
+/** Where each repository stands that the index names, and those inside them. */
+function innerRepositories(directory: string): string[] {
+  const seen = new Set<string>();
+  const inside = (links: string[], files: string): string[] =>
+    links.flatMap((path) => {
+      const place = realPathOf(join(files, path));
+      if (place === undefined || seen.has(place)) return [];
+      seen.add(place);
+      const deeper = linksIn(place, { ...GIT_ENV, ...NO_FETCH });
+      // Its settings can put its files elsewhere.
+      return [place, ...(deeper.length > 0 ? inside(deeper, filesOf(place)) : [])];
+    });
+  const root = checkoutOf(directory);
+  return root === undefined ? [] : inside(linksIn(root, GIT_ENV), root);
+}
+
+function filesOf(place: string): string {
+  return answerOf(place, ['rev-parse', '--show-toplevel'], { GIT_DIR: '.git' }) || place;
+}
+
+const knownLinks = new Map<string, { version: string; links: string[] }>();
+
+/** Where the index has a repository instead of a file. Looked up once for every change of the index. */
+function linksIn(root: string, env: Environment): string[] {
+  const [folder = ''] = gitFoldersAt(root);
+  const index = join(folder, 'index');
+  const version = versionOf(index);
+  if (version === undefined) return [];
+  const known = knownLinks.get(index);
+  if (known?.version === version) return known.links;
+  const links = mayHaveLinks(index) ? askForLinks(root, folder, env) : [];
+  knownLinks.set(index, { version, links });
+  return links;
+}
+
+function versionOf(file: string): string | undefined {
+  try {
+    const stats = statSync(file, { bigint: true });
+    return stats.isFile() ? [stats.ino, stats.size, stats.mtimeNs, stats.ctimeNs].join() : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Spares most repositories the question to git: the mode of such an entry, or a second file with more entries. */
+function mayHaveLinks(index: string): boolean {
+  try {
+    const bytes = readFileSync(index);
+    return bytes.includes(Buffer.from([0, 0, 0xe0, 0])) || bytes.includes('link\0');
+  } catch {
+    return true; // git will say what is wrong
+  }
+}
+
+function askForLinks(root: string, folder: string, env: Environment): string[] {
+  const question = [`--git-dir=${folder}`, '--work-tree=.', 'ls-files', '--stage', '-z'];
+  const entries = runGit(root, question, { env }).split('\0');
+  return entries.flatMap((entry) =>
+    entry.startsWith('160000 ') ? entry.slice(entry.indexOf('\t') + 1) : [],
+  );
+}
+
+function settingOf(directory: string, name: string): string {
+  return answerOf(directory, ['config', '--get', name]);
+}
+
+/** Empty where git has none. */
+function answerOf(directory: string, question: string[], env: Environment = {}): string {
+  try {
+    return runGit(directory, question, { env: { ...GIT_ENV, ...env } }).replace(/\n$/, '');
+  } catch {
+    return '';
+  }
 }
 
 /** Few repositories have any of ours, so git is rarely asked. */
@@ -85,9 +186,23 @@ function settingsIn(directory: string, file: string, pattern: string): Setting[]
   }
 }
 
+/** As git reads its links: only the end of the line goes. */
+function lineOf(file: string): string | undefined {
+  return textOf(file)?.replace(/[\r\n]+$/, '');
+}
+
+function realPathOf(folder: string): string | undefined {
+  try {
+    return realpathSync(folder);
+  } catch {
+    return undefined;
+  }
+}
+
 function textOf(file: string): string | undefined {
   try {
-    return readFileSync(file, 'utf8');
+    // Reading a pipe would wait for ever.
+    return statSync(file).isFile() ? readFileSync(file, 'utf8') : undefined;
   } catch {
     return undefined;
   }
