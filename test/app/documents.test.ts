@@ -47,7 +47,8 @@ test('at a gate a person reads the plan, notes what should change, and decides o
   await page.keyboard.press('j');
   await page.keyboard.press('c');
   await page.keyboard.type('Say who signs it.');
-  await page.keyboard.press('Enter');
+  await sheet.getByRole('button', { name: 'Edit' }).click(); // whoever goes on to another note leaves this one behind
+  await page.keyboard.press('Escape');
   await sheet.getByRole('button', { name: 'Send 2 notes, ask for changes' }).waitFor();
   expect(await sheet.locator('.anchor.end').allInnerTexts()).toEqual([
     'A ticket is a small signed text.',

@@ -165,8 +165,9 @@ function Workbench({ session, prototype, device, isCommenting, isAsked, onLeave 
     const asItStands = () => requests.artifacts.loadHtml({ runId, atype }).then(({ html }) => html);
     return atype === 'interactive-prototype' ? captureFrame(live.current).catch(asItStands) : asItStands();
   };
-  const keep = ({ id, anchor }: WrittenComment, words: string) => {
-    write(undefined);
+  const keep = (comment: WrittenComment, words: string) => {
+    const { id, anchor } = comment;
+    write((open) => (open === comment ? undefined : open));
     const body = words.trim();
     const { feedback } = mainProcess;
     void attempt(async () => {
@@ -182,7 +183,6 @@ function Workbench({ session, prototype, device, isCommenting, isAsked, onLeave 
   const pick = (ancestorStack: ElementCommentAnchor['ancestorStack']) => {
     const anchor = anchorOn(ancestorStack);
     if (writing && keyOfPlace(writing.anchor) === keyOfPlace(anchor)) return;
-    if (writing) keep(writing, writing.body); // what was written so far is about the other element
     write({ anchor, body: '' });
   };
 

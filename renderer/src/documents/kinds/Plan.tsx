@@ -77,7 +77,7 @@ function NotesOnPart({ runId, title }: { runId: string; title: string }) {
   const [writing, write] = useState<string>();
   const isSettled = useIsSettled(runId);
   const finish = (id: string, words: string) => {
-    write(undefined);
+    write((open) => (open === id ? undefined : open));
     const body = words.trim();
     if (id !== NEW) changeLooseNote(id, body);
     else if (body) addLooseNote({ runId, about: PLAN, quote: title, occurrence: 0, body });

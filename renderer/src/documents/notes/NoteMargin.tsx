@@ -46,6 +46,7 @@ export function NoteMargin(props: NoteMarginProps) {
           <div key={id} data-about={id}>
             {writing?.noteId === id ? (
               <NoteField
+                key={`${writing.occurrence}:${writing.quote}`}
                 about={writing.quote}
                 text={comment?.body ?? ''}
                 onFinish={(words) => onFinish(writing, words)}

@@ -104,7 +104,7 @@ function TextWithMargin({ title, text, isSettled, comments, batches = [], onKeep
     select(undefined);
   };
   const finish = (passage: MarkedPassage, words: string) => {
-    write(undefined);
+    write((open) => (open === passage ? undefined : open));
     const body = words.trim();
     if (passage.noteId !== NEW || body) onKeep(passage, body);
   };
