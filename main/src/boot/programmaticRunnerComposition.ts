@@ -26,6 +26,7 @@ import { buildStepTransitionEvent } from '../orchestrator/runs/stepTransitionBri
 import { resolveRunAgentPermissionMode } from '../orchestrator/sessions/sessionPermissionMode';
 import { SprintLaneStore } from '../orchestrator/sprintLaneStore';
 import { ensureGitExcludeEntries } from '../services/git/gitExclude';
+import { readingEnv } from '../services/git/ownPrograms';
 import { isPackaged } from '../shell';
 import { runGitExit } from '../utils/commandRunner';
 import { createMonitorFactory } from './monitorComposition';
@@ -68,7 +69,7 @@ export function composeProgrammaticRunner(
     seedTasksProvider: (batchId) => buildSeedTasksBlock(batchId, lanes, backlog, logger),
     fanOutDriverFactory: ({ batchId, worktreePath }) => ({
       ...createSprintFanOutDriver({ db, lanes, logger }, batchId),
-      ...createLaneProbes(worktreePath, () => []),
+      ...createLaneProbes(worktreePath, () => [], readingEnv),
     }),
     createLaneBuildSlots: (worktreePath) => createLaneBuildSlots(worktreePath, logger),
     createEnvironmentActions,

@@ -12,9 +12,11 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { DiffGroup, DiffScope } from '../../../shared/types/gitDiff';
 import { gitProject, recordingLogger, temporaryFolder, useAwkwardGitSettings } from '../../../test/builders';
+import { commitAll } from '../ipc/sessionGit/commitAll';
 import { setProjectPermissionTrustResolver } from '../orchestrator/permissionRules';
+import { createLaneProbes } from '../orchestrator/programmatic/commitIntegrity';
 import { parseDiffStats, parseNumstat } from './git/gitDiffParsers';
-import { namesOwnPrograms } from './git/ownPrograms';
+import { namesOwnPrograms, readingEnv } from './git/ownPrograms';
 import { readGitStatus } from './git/sessionStatus';
 import { MAX_UNTRACKED_FILE_BYTES } from './git/untrackedFiles';
 import { GitDiffManager } from './gitDiffManager';
@@ -117,6 +119,8 @@ test('a repository inside a trusted project starts no program of its own, and it
 
   const look = () => readGitStatus(project.path, project.path, new AbortController().signal);
   expect(await look()).toMatchObject({ state: 'modified' });
+  await commitAll(project.path, 'Nothing to commit');
+  await createLaneProbes(project.path, () => [], readingEnv).readLaneStart({ runId: 'r', itemId: 't' });
   expect(existsSync(started)).toBe(false);
 
   await project.git(['config', 'filter.tea.clean', `echo project >> ${started}; cat`]);

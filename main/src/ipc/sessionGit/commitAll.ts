@@ -1,4 +1,5 @@
 import { askGit, gitErrorText, listConflictedFiles } from '../../services/git';
+import { committingEnv } from '../../services/git/ownPrograms';
 import { gitIdentityFallbackArgs } from '../../utils/gitIdentity';
 
 /** Answers why there is no commit, or nothing. */
@@ -7,9 +8,9 @@ export async function commitAll(worktreePath: string, message: string): Promise<
   if (conflicted.length > 0) return `Resolve the conflicts first: ${conflicted.join(', ')}`;
   if (!message.trim()) return 'The commit needs a message';
   try {
-    await askGit(worktreePath, ['add', '--all']);
+    await askGit(worktreePath, ['add', '--all'], { env: committingEnv(worktreePath) });
     const identity = await gitIdentityFallbackArgs(worktreePath);
-    await askGit(worktreePath, [...identity, 'commit', '-m', message]);
+    await askGit(worktreePath, [...identity, 'commit', '-m', message], { env: committingEnv(worktreePath) });
     return undefined;
   } catch (error) {
     return gitErrorText(error);

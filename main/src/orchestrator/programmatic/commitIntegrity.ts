@@ -5,6 +5,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { type ExitResult, runGitExit } from '../../utils/commandRunner';
+import type { Environment } from '../../utils/spawnMarker';
 import type { BuildSlotTreeReading, CommitIntegrityReading, FanOutDriver } from './controllerTypes';
 import { LANE_BUILD_SLOTS_DIR } from './laneBuildSlots';
 
@@ -17,12 +18,16 @@ const MAX_LISTED_SLOT_PATHS = 20;
 /** Stands for files that git knows of but could not list. */
 export const COMMITTED_BUILD_SLOTS_UNLISTED = `${LANE_BUILD_SLOTS_DIR}/ (its files could not be listed)`;
 
-/** `bootstrapCommits` are those that we made ourselves meanwhile, which are no lane's work. */
+/**
+ * `bootstrapCommits` are those that we made ourselves meanwhile, which are no lane's work. `readingEnv` keeps git from
+ * starting programs that a repository in the worktree names.
+ */
 export function createLaneProbes(
   worktreePath: string,
   bootstrapCommits: () => readonly string[],
+  readingEnv?: (directory: string) => Environment,
 ): Required<Pick<FanOutDriver, 'readLaneStart' | 'readLaneEnd'>> {
-  const git = gitIn(worktreePath);
+  const git = gitIn(worktreePath, readingEnv);
   return {
     readLaneStart: async () => ({ head: await readHead(git), dirtyPaths: await readDirtyPaths(git) }),
     readLaneEnd: async ({ start }) => {
@@ -39,10 +44,13 @@ export function createLaneProbes(
   };
 }
 
-function gitIn(worktreePath: string): GitRunner {
+function gitIn(worktreePath: string, readingEnv?: (directory: string) => Environment): GitRunner {
   // Lanes commit meanwhile, and a read that takes the index lock would make them fail.
   const reading = ['-c', 'core.fsmonitor=false']; // a program that the repository names
-  return (args) => runGitExit(worktreePath, [...reading, ...args], { env: { GIT_OPTIONAL_LOCKS: '0' } });
+  return async (args) => {
+    const env = { GIT_OPTIONAL_LOCKS: '0', ...readingEnv?.(worktreePath) };
+    return runGitExit(worktreePath, [...reading, ...args], { env });
+  };
 }
 
 async function answerOf(git: GitRunner, args: readonly string[]): Promise<string | null> {

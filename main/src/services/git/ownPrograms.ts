@@ -21,17 +21,31 @@ export function namesOwnPrograms(directory: string): boolean {
  * looks into it. There, the project's own filters of the same names run, or none.
  */
 export function readingEnv(directory: string): Environment {
+  return envFor(directory, isFolderTrusted(directory));
+}
+
+/** For a commit, which needs the project's own filters whether it is trusted or not. */
+export function committingEnv(directory: string): Environment {
+  return envFor(directory, true);
+}
+
+function envFor(directory: string, runsOwnFilters: boolean): Environment {
   const programs = '^filter\\..*\\.(clean|process)$';
-  const isTrusted = isFolderTrusted(directory);
   const repositories = innerRepositories(directory);
   const foreign = [
-    ...(isTrusted ? [] : ownSettings(directory, programs)),
+    ...(runsOwnFilters ? [] : ownSettings(directory, programs)),
     ...repositories.flatMap((root) => settingsOf(root, gitFoldersAt(root), programs)),
   ];
   const instead = foreign.flatMap(([name]) => {
-    const program = isTrusted ? settingOf(directory, name) : '';
+    const program = runsOwnFilters ? settingOf(directory, name) : '';
+    if (program) return [[name, program]];
     const filter = name.slice(0, name.lastIndexOf('.'));
-    return [[name, program], ...(program === '' ? [[`${filter}.required`, 'false']] : [])];
+    // An empty `process` turns off the project's own `clean` too. Git then has to refuse, not to store files unfiltered.
+    const isNeeded = runsOwnFilters && settingOf(directory, `${filter}.clean`) !== '';
+    return [
+      [name, ''],
+      [`${filter}.required`, String(isNeeded)],
+    ];
   });
   const env = instead.length > 0 ? gitEnvWith(Object.fromEntries(instead)) : GIT_ENV;
   return repositories.some(mayFetch) ? { ...env, ...NO_FETCH } : env;

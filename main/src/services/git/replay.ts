@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
 import { gitIdentityFallbackArgs } from '../../utils/gitIdentity';
-import { askGit } from './askGit';
+import { askAboutFiles, askGit } from './askGit';
 import { commitTree, treeOf } from './commitTree';
 import { landingFolderPrefix } from './cutOffWork';
 import { parseNamesZ } from './gitDiffParsers';
@@ -85,7 +85,7 @@ async function rebase(place: string, base: string): Promise<string | undefined> 
 
 /** The files that a merge or rebase in progress could not join. */
 export async function listConflictedFiles(worktreePath: string): Promise<string[]> {
-  return parseNamesZ(await askGit(worktreePath, ['diff', '--name-only', '-z', '--diff-filter=U']));
+  return parseNamesZ(await askAboutFiles(worktreePath, ['diff', '--name-only', '-z', '--diff-filter=U']));
 }
 
 /** A worktree without a branch, for as long as `work` takes. */
