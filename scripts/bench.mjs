@@ -4,7 +4,7 @@ import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { ensureInstalled, root } from './installed.mjs';
 
-ensureInstalled();
+await ensureInstalled();
 const { build } = await import('esbuild');
 const wanted = process.argv.slice(2);
 const programs = readdirSync(join(root, 'bench'))

@@ -2,6 +2,6 @@
 import { runChecks } from './checks.mjs';
 import { ensureInstalled } from './installed.mjs';
 
-ensureInstalled();
+await ensureInstalled();
 const { failed } = await runChecks();
 process.exit(failed ? 1 : 0);

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { ensureBrowser } from './browser.mjs';
 import { ensureInstalled, root } from './installed.mjs';
 
-ensureInstalled();
+await ensureInstalled();
 ensureBrowser();
 const { buildMain } = await import('./build.mjs');
 const { createServer } = await import('vite');

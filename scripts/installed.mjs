@@ -1,6 +1,7 @@
 // Makes sure that what package-lock.json names is installed. Needs nothing but Node and npm.
-import { spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -8,7 +9,7 @@ import { fileURLToPath } from 'node:url';
 export const root = fileURLToPath(new URL('..', import.meta.url));
 
 /** Runs `npm ci` in `folder` when its lock file is not the one that was installed last. */
-export function ensureInstalled(folder = root, what = 'what Halvoran needs') {
+export async function ensureInstalled(folder = root, what = 'what Halvoran needs') {
   const lock = createHash('sha256')
     .update(readFileSync(join(folder, 'package-lock.json')))
     .digest('hex');
@@ -16,13 +17,14 @@ export function ensureInstalled(folder = root, what = 'what Halvoran needs') {
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
 
   console.log(`Installing ${what} (once, a minute or two) …`);
-  const npm = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+  const npm = spawn('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
     cwd: folder,
     stdio: ['ignore', 'inherit', 'inherit'],
     shell: process.platform === 'win32',
     env: { ...process.env, ...nodeHeaders() },
   });
-  if (npm.status !== 0) {
+  const [code] = await once(npm, 'close');
+  if (code !== 0) {
     console.error(`npm could not install ${what}. Its own message stands above.`);
     process.exit(1);
   }

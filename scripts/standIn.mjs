@@ -3,7 +3,7 @@ import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { ensureInstalled, root } from './installed.mjs';
 
-ensureInstalled();
+await ensureInstalled();
 const { build } = await import('esbuild');
 const name = process.argv[2];
 const file = join(root, `node_modules/.cache/halvoran/${name}.mjs`);

@@ -8,7 +8,7 @@ import { ensureBrowser } from './browser.mjs';
 import { ensureInstalled, root } from './installed.mjs';
 import { isStale } from './stale.mjs';
 
-ensureInstalled();
+await ensureInstalled();
 if (isStale()) {
   console.log('Building Halvoran …');
   const { buildProgram } = await import('./build.mjs');

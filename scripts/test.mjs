@@ -9,8 +9,10 @@ import { runChecks } from './checks.mjs';
 import { ensureInstalled, root } from './installed.mjs';
 import { ensureSshServer } from './sshServer.mjs';
 
-ensureInstalled();
-ensureInstalled(join(root, 'test/agents'), 'the agents that tests drive');
+await Promise.all([
+  ensureInstalled(),
+  ensureInstalled(join(root, 'test/agents'), 'the agents that tests drive'),
+]);
 ensureBrowser();
 ensureSshServer();
 
