@@ -45,6 +45,8 @@ export class RunningApp {
       const browser = await chromium.connectOverCDP(address);
       const [context = program.fail('The browser shows no window')] = browser.contexts();
       const page = context.pages()[0] ?? (await context.waitForEvent('page'));
+      // Marks that turn are drawn sixty times a second, and a machine full of tests has better things to do.
+      await page.emulateMedia({ reducedMotion: 'reduce' });
       if (options.firstAnswer) await page.getByRole('button', { name: options.firstAnswer }).click();
       await page.waitForFunction(() => 'desktopRpc' in window, undefined, { timeout: STARTING_MS });
       const rpc = createRpcClient(await rpcThroughPage(page));
