@@ -30,7 +30,7 @@ test('the program opens its window, answers the page and quits', async () => {
 test('a window says when new agents could not call back', async () => {
   const app = await startApp();
   const { page, dataDirectory } = app;
-  await page.getByRole('button', { name: 'Start something new' }).first().waitFor();
+  await page.getByRole('dialog', { name: 'First steps' }).waitFor();
   rmSync(join(dataDirectory, 'sockets/orch.sock'));
   await page.evaluate(() => window.dispatchEvent(new Event('focus'))); // or it looks within a minute
   await page.getByText('New agents cannot reach Halvoran.').waitFor();
