@@ -58,6 +58,20 @@ test('a number that somebody else was given while the agent stopped is left alon
   expect([results[0]?.kind, isRunning(stranger)]).toEqual(['killed', true]);
 });
 
+test('nothing is ended, nor told as ended, while the processes cannot be listed', async () => {
+  const [shell, child] = await family();
+  const table = [
+    { pid: shell, ppid: 1, etimeSeconds: 5 },
+    { pid: child, ppid: shell, etimeSeconds: 5 },
+  ];
+  for (const answers of [[], [table]]) {
+    const listProcesses = async () => answers.shift() ?? Promise.reject(new Error('spawn ps EAGAIN'));
+    const executor = new ReapExecutorImpl({ graceMs: 100, listProcesses });
+    const results = await executor.execute(manifestOf(processTarget(shell)), { alsoDeleteBranch: false });
+    expect([results[0]?.kind, isRunning(shell), isRunning(child)]).toEqual(['failed', true, true]);
+  }
+});
+
 async function worktreeTarget(deps: ReapExecutorDeps = {}) {
   const { repository, project, worktreeManager, addSession } = await workspace();
   const { id, worktreePath: path } = await addSession('old');

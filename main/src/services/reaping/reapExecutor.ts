@@ -75,8 +75,11 @@ export class ReapExecutorImpl implements ReapExecutor {
 
   private async endProcesses(targets: readonly ProcessReapTarget[]): Promise<ReapResult[]> {
     const { selfPid = process.pid, listProcesses = listProcessStats, listOtherMainPids } = this.deps;
+    const unlisted = (target: ProcessReapTarget) =>
+      failure(target, 'The running processes could not be listed, so it was not ended. Try again.');
     // Listed before anything ends: nothing leads to the children of a process that is gone.
-    const table = await listProcesses().catch(() => []);
+    const table = await listProcesses().catch(() => null);
+    if (!table) return targets.map(unlisted);
     const programs = new Set([selfPid, ...((await listOtherMainPids?.()) ?? [])]);
     const trees = targets.map((target) => {
       const descendantPids = collectDescendantPids(target.pid, table);
@@ -89,7 +92,9 @@ export class ReapExecutorImpl implements ReapExecutor {
     await this.stopOwners(trees.flatMap(({ target, isProgram }) => (isProgram ? [] : target)));
     // That took a while, and numbers that became free may be others' by now. Those are younger than they were.
     const ages = new Map(table.map(({ pid, etimeSeconds }) => [pid, etimeSeconds ?? 0]));
-    const strangers = (await listProcesses().catch(() => []))
+    const tableNow = await listProcesses().catch(() => null);
+    if (!tableNow) return targets.map(unlisted);
+    const strangers = tableNow
       .filter(({ pid, etimeSeconds }) => etimeSeconds !== null && etimeSeconds < (ages.get(pid) ?? 0))
       .map(({ pid }) => pid);
     return Promise.all(

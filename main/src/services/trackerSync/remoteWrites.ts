@@ -130,6 +130,7 @@ export async function adoptCreatedIssue(
   const { connection, deps, report } = ctx;
   const { db, logger } = deps;
   const entityType = row.kind === 'create_issue' ? 'idea' : 'task';
+  // Without them its state is only written once more.
   const states = await ctx.loadStates().catch(() => []);
   const link = db.transaction(() => {
     const written = upsertLink(db, {
