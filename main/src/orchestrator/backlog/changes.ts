@@ -107,6 +107,8 @@ export interface RemoteEnvelope {
   archivedAt?: string | null;
   /** Replaces all that the task waits for. */
   dependsOn?: readonly TaskDependency[];
+  /** Stored together with a new entity or not at all. */
+  alongside?: () => void;
 }
 
 export interface DeleteEntity {

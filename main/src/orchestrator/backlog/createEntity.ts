@@ -64,6 +64,7 @@ export function createEntity(
     writeTaskFiles(db, row.id, files);
     for (const { id } of prerequisites) addBlockingEdge(db, row.id, id);
   }
+  remote?.alongside?.();
   // Which run made an entity is found by this word alone.
   const kind = runId ? 'created' : (change.kind ?? 'created');
   const event = appendEntityEvent(db, type, row.id, { kind, actor, runId, changes: firstValues(row), now });

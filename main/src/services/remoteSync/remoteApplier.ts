@@ -127,16 +127,20 @@ export class RemoteApplier {
       ),
     );
     const stage = typeof values['stage'] === 'string' ? stageIdForKey(db, projectId, values['stage']) : null;
+    const creation = creationOf(state, values, stage);
+    // What still waits would go back as an edit, were the program ended between the two.
+    const alongside = () => {
+      const local = readEntityProjection(db, projectId, entityType, entityId)!;
+      this.change(state, (fresh) => beginFromRow(fresh, local));
+    };
     try {
-      await router.applyChange(projectId, creationOf(state, values, stage));
+      await router.applyChange(projectId, { ...creation, remote: { ...creation.remote, alongside } });
     } catch (error) {
       const waiting = reasonFor(error) ?? { reason: 'pending' as const };
       this.change(state, (fresh) => markWaiting(fresh, Object.keys(inbox), waiting));
       return null;
     }
-    const local = readEntityProjection(db, projectId, entityType, entityId)!;
-    this.change(state, (fresh) => beginFromRow(fresh, local));
-    return local;
+    return readEntityProjection(db, projectId, entityType, entityId);
   }
 
   /** The copies of an experiment are never sent, so they give way at once. Everything else does when it is. */

@@ -1,10 +1,12 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { TaskChangedEvent } from '../../../../shared/types/backlog';
 import { insertRow, temporaryFolder } from '../../../../test/builders';
 import { type SyncingComputer, syncingComputer } from '../../../../test/builders/syncingComputer';
 import { type LoopbackCloud, loopbackCloud } from '../../../../test/stand-ins/cloud';
+import { TASK_ALL_CHANNEL, taskChangeEvents } from '../../orchestrator/taskChangeRouter';
 import * as store from './store';
 
 let cloud: LoopbackCloud;
@@ -56,6 +58,23 @@ test('what one computer has reaches the other, with everything that hangs togeth
   await work.edit(second, { dependsOnTaskId: first, removed: true });
   await settle(work, home);
   expect(home.db.prepare('SELECT count(*) FROM task_dependencies').pluck().get()).toBe(0);
+});
+
+test('a computer that is switched off in the middle of taking in sends nothing back that nobody has edited', async () => {
+  const first = await home.add('task');
+  const second = await home.add('task', { dependsOn: [first] });
+  await home.pass();
+  let saved: Buffer | undefined;
+  const save = ({ taskId }: TaskChangedEvent) => {
+    if (taskId === second) saved ??= work.db.serialize();
+  };
+  taskChangeEvents.on(TASK_ALL_CHANNEL, save);
+  onTestFinished(() => void taskChangeEvents.off(TASK_ALL_CHANNEL, save));
+  await work.pass();
+  const db = new Database(saved);
+  await settle(syncingComputer({ cloud, remoteId, device: work.device, db }), home);
+  const dependencies = home.db.prepare('SELECT task_id, depends_on_task_id FROM task_dependencies').raw();
+  expect(dependencies.all()).toEqual([[second, first]]);
 });
 
 test('of two edits of one title the later one stands everywhere, and both are in one record', async () => {
