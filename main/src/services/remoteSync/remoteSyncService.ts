@@ -420,10 +420,25 @@ export class RemoteSyncService extends EventEmitter<{ changed: [] }> implements 
     const runtime = this.runtimes.get(projectId);
     clearTimeout(runtime?.debounce);
     await runtime?.running;
+    await this.uploadConflicts(projectId);
     await this.trackerClaims.releaseAll(projectId);
     store.optOut(this.deps.db, projectId);
     this.runtimes.delete(projectId);
     this.emitChanged();
+  }
+
+  /** Only this computer has them, and with them the values that a deletion elsewhere took. */
+  private async uploadConflicts(projectId: number): Promise<void> {
+    const remoteId = store.getProject(this.deps.db, projectId)?.remoteProjectId;
+    if (!remoteId) return;
+    try {
+      await this.getEngine()?.uploadConflicts(projectId, remoteId);
+    } catch (error) {
+      this.handOffAuthFailure(error);
+      this.deps.logger.warn('[remoteSync] conflicts wait until the project is synced again', {
+        ...{ projectId, error: errorMessage(error) },
+      });
+    }
   }
 
   // ---- what a person decides

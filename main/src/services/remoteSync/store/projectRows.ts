@@ -151,12 +151,13 @@ const TABLES_OF_PROJECT = [
   'remote_sync_entities',
   'remote_sync_tombstones',
   'remote_sync_batches',
-  'remote_sync_conflicts',
   'remote_sync_tracker_claims',
 ];
-const forgetProject = TABLES_OF_PROJECT.map((table) =>
-  statement<[projectId: number]>(`DELETE FROM ${table} WHERE project_id = ?`),
-);
+const forgetProject = [
+  ...TABLES_OF_PROJECT.map((table) => `DELETE FROM ${table} WHERE project_id = ?`),
+  // A conflict that was never sent is nowhere else, and goes up when the project takes part again.
+  'DELETE FROM remote_sync_conflicts WHERE project_id = ? AND pending_upload = 0',
+].map((sql) => statement<[projectId: number]>(sql));
 
 /** Neither the backlog here nor the project at the service is touched. */
 export function optOut(db: DatabaseLike, projectId: number): void {

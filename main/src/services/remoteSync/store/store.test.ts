@@ -28,7 +28,7 @@ function record(id: string, seq: number, more: Partial<ConflictRecord> = {}): Co
   };
 }
 
-test('a project that takes part already keeps how far it is, and leaves nothing behind when it stops', () => {
+test('a project that takes part already keeps how far it is, and leaves only unsent conflicts behind', () => {
   const { db, projectId } = syncedProject();
   store.updateProject(db, projectId, { status: 'active', cursor: 7, resetNextPull: true, epoch: '3' });
   store.optIn(db, projectId, null, null);
@@ -40,11 +40,13 @@ test('a project that takes part already keeps how far it is, and leaves nothing 
     epoch: '3',
   };
   expect(store.getProject(db, projectId)).toMatchObject({ ...kept, resetNextPull: true });
-  store.putClientConflict(db, projectId, record('c', 0));
+  store.upsertServerConflict(db, projectId, record('c', 1));
+  store.putClientConflict(db, projectId, record('unsent', 0));
   store.freezeBatch(db, projectId, { batchId: 'b', ops: [] });
   store.optOut(db, projectId);
   expect(store.getProject(db, projectId)).toBeNull();
   expect([store.getFrozenBatch(db, projectId), store.getConflict(db, 'c')]).toEqual([null, null]);
+  expect(store.listPendingUploads(db, projectId)).toMatchObject([{ id: 'unsent' }]);
 });
 
 test('the log keeps its newest 200 lines and survives a damaged text', () => {
