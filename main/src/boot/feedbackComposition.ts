@@ -7,13 +7,16 @@ import { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
 import { isDemoBootActive } from '../services/demo/demoBoot';
 import { askClaudeOnce, findClaudeExecutable } from '../services/panels/claude';
 import type { BootHooks } from './bootStep';
+import { askLoneCodex } from './loneCodex';
 
 /** Lets people comment on what runs plan, and has the documents revised. */
-export function createFeedback({ databaseService, configManager }: AppServices): BootHooks {
+export function createFeedback(services: AppServices): BootHooks {
+  const { databaseService, configManager } = services;
   const db = makeDatabaseLike(databaseService);
   const feedbackRouter = FeedbackRouter.initialize(db);
   const quitting = new AbortController();
   const askAgent = makeRevisionQuery({
+    askCodex: (question) => askLoneCodex(services, question),
     askClaude: askClaudeOnce,
     claudeExecutablePath: () => findClaudeExecutable(configManager.getConfig().claudeExecutablePath),
     signal: quitting.signal,

@@ -15,6 +15,7 @@ import { isDemoBootActive } from '../services/demo/demoBoot';
 import { AGENT_LANES, isPtyLane } from '../services/panelLanes';
 import { askClaudeOnce, findClaudeExecutable } from '../services/panels/claude';
 import type { BootHooks } from './bootStep';
+import { askLoneCodex } from './loneCodex';
 
 declare module '../ipc/services' {
   interface AppServices {
@@ -33,6 +34,7 @@ export function summarizeSessions(services: AppServices): BootHooks {
     // The agents of a demonstration are scripted, and nobody's account pays for what they say.
     isEnabled: () => configManager.isSessionSummaryEnabled() && !isDemoBootActive(),
     summarize: makeSessionSummarizer({
+      askCodex: (question) => askLoneCodex(services, question),
       askClaude: askClaudeOnce,
       modelId: resolveModelAlias('haiku'),
       claudeExecutablePath: () => findClaudeExecutable(configManager.getConfig().claudeExecutablePath),

@@ -1,4 +1,3 @@
-import { isAgentProviderAllowed } from '../../../shared/agents';
 import type { AppServices } from '../ipc/services';
 import {
   ANSWER_TIMEOUT_MS,
@@ -9,8 +8,7 @@ import {
   makeSdkTextQuery,
 } from '../orchestrator/programmatic/monitor/monitorQueries';
 import { askClaudeOnce, findClaudeExecutable } from '../services/panels/claude';
-import { type AnsweringAgent, isAnsweringAgent } from '../services/panels/laneSeams';
-import { detectClaudeCredentials } from '../utils/claudeDetection';
+import { findLoneCodex } from './loneCodex';
 
 interface SupervisorQueries {
   structuredQuery: MonitorStructuredQuery;
@@ -26,22 +24,14 @@ export function createSupervisorQueries(
     structuredQuery: makeSdkStructuredQuery(executable, askClaudeOnce),
     textQuery: makeSdkTextQuery(executable, askClaudeOnce),
   };
-  const codexAlone = async (): Promise<AnsweringAgent | undefined> => {
-    const hasClaude =
-      isAgentProviderAllowed('claude') && executable() && (await detectClaudeCredentials()).found;
-    const { codexSdkManager: codex } = services;
-    if (hasClaude || !isAgentProviderAllowed('codex') || !codex || !isAnsweringAgent(codex)) return undefined;
-    const { state } = await codex.detectChatGptAccount();
-    return state === 'detected' ? codex : undefined;
-  };
   return {
     async structuredQuery(question) {
-      const codex = await codexAlone();
+      const codex = await findLoneCodex(services);
       if (!codex) return askClaude.structuredQuery(question);
       return (await codex.askAgent({ ...question, timeoutMs: CONSULT_TIMEOUT_MS })).structured;
     },
     async textQuery(question) {
-      const codex = await codexAlone();
+      const codex = await findLoneCodex(services);
       if (!codex) return askClaude.textQuery(question);
       return (await codex.askAgent({ ...question, timeoutMs: ANSWER_TIMEOUT_MS })).text;
     },

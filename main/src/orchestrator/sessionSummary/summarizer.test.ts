@@ -17,6 +17,7 @@ function summarizer(blocks: object[]) {
   const askClaude = (question: OneShotQuestion) =>
     askClaudeOnce({ ...question, loadQuery: async () => query as unknown as SdkQuery });
   const summarize = makeSessionSummarizer({
+    askCodex: async () => undefined,
     askClaude,
     modelId: 'small-model',
     claudeExecutablePath: () => '/opt/claude',

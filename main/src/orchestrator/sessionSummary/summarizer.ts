@@ -1,5 +1,6 @@
 import { isRecord } from '../../../../shared/utils/isRecord';
 import type { askClaudeOnce } from '../../services/panels/claude';
+import type { CodexAnswer, CodexQuestion } from '../../services/panels/codex/codexQuestion';
 import { mergeSegmentsToCap, SITTINGS_PER_SUMMARY, type Sitting } from './segments';
 import { buildSummaryPrompt } from './summaryPrompt';
 import { parseSummaryResponse, type SummaryResponse } from './summaryResponse';
@@ -7,6 +8,8 @@ import { parseSummaryResponse, type SummaryResponse } from './summaryResponse';
 const TIMEOUT_MS = 60_000;
 
 export interface SessionSummarizerDeps {
+  /** Undefined where Claude is the one to ask. */
+  askCodex: (question: Omit<CodexQuestion, 'cwd'>) => Promise<CodexAnswer | undefined>;
   askClaude: typeof askClaudeOnce;
   modelId: string;
   /** Read for each question, as the user may change it. */
@@ -30,10 +33,13 @@ export type Summarize = (request: SummarizeRequest) => Promise<SummarizeResult>;
 export function makeSessionSummarizer(deps: SessionSummarizerDeps): Summarize {
   return async ({ previousSummary, segments }) => {
     const sittings = mergeSegmentsToCap(segments, SITTINGS_PER_SUMMARY).segments;
+    const question = { prompt: buildSummaryPrompt(previousSummary, sittings), timeoutMs: TIMEOUT_MS };
+    const answer = await deps.askCodex(question);
+    if (answer) return { ...parseSummaryResponse(answer.text), costUsd: 0 }; // it has no price to tell
+
     let reply = '';
     const { costUsd } = await deps.askClaude({
-      prompt: buildSummaryPrompt(previousSummary, sittings),
-      timeoutMs: TIMEOUT_MS,
+      ...question,
       onMessage: (message) => {
         if (isRecord(message) && message['type'] === 'assistant')
           reply += extractAssistantText(message['message']);
