@@ -3,14 +3,8 @@
  * each call on. Standard output belongs to the agent's protocol.
  */
 import { setTimeout as wait } from 'node:timers/promises';
-import { Server } from '@modelcontextprotocol/sdk/server/index.js';
-import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
-import {
-  CallToolRequestSchema,
-  ListToolsRequestSchema,
-  ListToolsResultSchema,
-} from '@modelcontextprotocol/sdk/types.js';
 import { LIST_TOOLS_REQUEST, type RequestOutcome, requestTypeOf, toWire } from '../frames';
+import { ToolProtocol } from './toolProtocol';
 import { ToolSocket } from './toolSocket';
 
 const LIST_RETRY_MS = 3_000;
@@ -22,35 +16,35 @@ const {
   HALVORAN_ORCH_TOKEN: token = '',
 } = process.env;
 const socket = new ToolSocket({ socketPath, runId, token });
-const server = new Server({ name: 'halvoran', version: '1' }, { capabilities: { tools: {} } });
-const clientName = () => server.getClientVersion()?.name ?? '';
 
-server.setRequestHandler(ListToolsRequestSchema, async () => {
-  const latestTry = Date.now() + LIST_RETRY_MS;
-  let outcome = await socket.request(LIST_TOOLS_REQUEST, clientName());
-  while (!outcome.ok && outcome.error.code === 'unreachable' && Date.now() < latestTry) {
-    await wait(LIST_RETRY_PAUSE_MS);
-    outcome = await socket.request(LIST_TOOLS_REQUEST, clientName());
-  }
-  endIfDisowned(outcome);
-  if (outcome.ok) return ListToolsResultSchema.parse(outcome.data);
-  console.error(`[halvoran] the tools cannot be listed: ${outcome.error.code}`);
-  throw new Error(outcome.error.message);
-});
-
-server.setRequestHandler(CallToolRequestSchema, async ({ params }, { signal }) => {
-  const fields = toWire(params.arguments ?? {});
-  const outcome = await socket.request(requestTypeOf(params.name), clientName(), fields, signal);
-  endIfDisowned(outcome);
-  const text = outcome.ok ? JSON.stringify(outcome.data) : `${outcome.error.code}: ${outcome.error.message}`;
-  return { content: [{ type: 'text', text }], isError: !outcome.ok };
+const protocol = new ToolProtocol(process.stdout, {
+  async list() {
+    const latestTry = Date.now() + LIST_RETRY_MS;
+    let outcome = await socket.request(LIST_TOOLS_REQUEST, protocol.clientName);
+    while (!outcome.ok && outcome.error.code === 'unreachable' && Date.now() < latestTry) {
+      await wait(LIST_RETRY_PAUSE_MS);
+      outcome = await socket.request(LIST_TOOLS_REQUEST, protocol.clientName);
+    }
+    endIfDisowned(outcome);
+    if (outcome.ok) return outcome.data;
+    console.error(`[halvoran] the tools cannot be listed: ${outcome.error.code}`);
+    throw new Error(outcome.error.message);
+  },
+  async call(name, args, signal) {
+    const outcome = await socket.request(requestTypeOf(name), protocol.clientName, toWire(args), signal);
+    endIfDisowned(outcome);
+    const text = outcome.ok
+      ? JSON.stringify(outcome.data)
+      : `${outcome.error.code}: ${outcome.error.message}`;
+    return { content: [{ type: 'text', text }], isError: !outcome.ok };
+  },
 });
 
 // The agent is gone.
 process.stdin.on('end', () => process.exit());
 process.stdout.on('error', () => process.exit());
 
-void server.connect(new StdioServerTransport());
+protocol.listen(process.stdin);
 
 /** The program was started anew and does not know this agent any more. It never will again. */
 function endIfDisowned(outcome: RequestOutcome): void {
