@@ -184,7 +184,10 @@ function advance(
 
   const isReopened = row.state === 'auth_failed'; // the page has come, so the key works again
   const reopenedState = row.verified_at ? 'verified' : 'pending';
-  const before = isReopened ? reopenedState : row.state;
+  const epoch = batch.cursorEpoch ?? row.relay_epoch;
+  // Instructions were made anew and nobody has got them, so the agent has to be let in once more.
+  const isLockedOut = row.relay_epoch !== null && epoch !== row.relay_epoch;
+  const before = isLockedOut ? 'pending' : isReopened ? reopenedState : row.state;
   const becomesVerified = before === 'pending' && flags.includes('round-trip');
   const comesBack = before === 'stale' && (hasHeardAgent || isSeenLater);
   return {
@@ -196,7 +199,7 @@ function advance(
     error_kind: isReopened ? null : row.error_kind,
     last_seen_at: isSeenLater ? seenAt : row.last_seen_at,
     inbound_cursor: batch.nextCursor,
-    relay_epoch: batch.cursorEpoch ?? row.relay_epoch,
+    relay_epoch: epoch,
     remote_status_json:
       batch.remoteStatus === undefined ? row.remote_status_json : JSON.stringify(batch.remoteStatus),
   };

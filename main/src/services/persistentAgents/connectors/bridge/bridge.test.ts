@@ -123,6 +123,21 @@ test('instructions made anew end the old ones, and a silent mailbox is left in p
   await until(() => expect(thread(agentId).map(({ body }) => body)).toEqual(['Before', 'After']));
 });
 
+test('an agent whose new instructions were lost on their way is shown as one to be let in', async () => {
+  const { connectAgent, service, shown } = desk();
+  const { agentId, connectionId, agent } = await connectAgent();
+  await until(() => expect(cloud.relay.connections[0]!.outbound).toHaveLength(1));
+  await agent.say('Here I am');
+  await until(() => expect(shown(agentId).connection).toMatchObject({ state: 'verified' }));
+  cloud.fault = ({ path }) => (path.endsWith('/repair') ? 'drop-answer' : undefined);
+  await expect(service.repairPairing(connectionId)).rejects.toThrow();
+  cloud.fault = null;
+  await until(() => expect(shown(agentId).connection).toMatchObject({ state: 'pending' }));
+  const repaired = await service.repairPairing(connectionId);
+  await agentByBrief(repaired.instructionBrief!).say('Back again');
+  await until(() => expect(shown(agentId).connection).toMatchObject({ state: 'verified' }));
+});
+
 test('what the relay could not keep is said in the thread', async () => {
   const { connectAgent, thread, settings, pass } = desk();
   const { agentId, agent } = await connectAgent();
