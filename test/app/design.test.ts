@@ -105,7 +105,13 @@ test('a run hands its idea over to a design session, where a person comments, an
 test('a person tries a prototype, says on an element what should change, and approves the next one', {
   timeout: 180_000,
 }, async () => {
-  const { page, rpc, projectId, crash } = await agentAtWork((request) => designStep(request) ?? 'done');
+  let isForgetful = true;
+  const { page, rpc, projectId, crash } = await agentAtWork((request) => {
+    const step = designStep(request) ?? 'done';
+    if (!isForgetful || !JSON.stringify(step).includes('ack_design_feedback')) return step;
+    isForgetful = false;
+    return 'The page is changed.';
+  });
   const idea = { projectId, entityType: 'idea', title: 'Export', body: 'Export a month.' } as const;
   const { taskId: ideaId } = await rpc.tasks.create.mutate(idea);
   await page.getByRole('button', { name: 'Backlog' }).click();
@@ -149,6 +155,7 @@ test('a person tries a prototype, says on an element what should change, and app
   expect(await axeFaults(page)).toEqual([]);
   await sheet.getByRole('button', { name: 'Send 2 comments' }).click();
   await still.getByRole('button', { name: 'Export a month' }).waitFor();
+  await sheet.getByRole('button', { name: 'Let it go on' }).click();
   await sheet.getByText('Changed').first().waitFor();
 
   await sheet.getByRole('button', { name: 'Approve it' }).click();

@@ -24,15 +24,19 @@ interface CommentMarginProps {
   isAsked: boolean;
   onWrite: (comment: WrittenComment) => void;
   onKeep: (comment: WrittenComment, words: string) => void;
+  /** Has the agent finish what it was given. Absent while it is at work. */
+  onRemind?: () => void;
 }
 
 /** What the person wants changed on the page, the newest round first. */
 export function CommentMargin(props: CommentMarginProps) {
-  const { told, writing, lostIds, isCommenting, isAsked, onWrite, onKeep } = props;
+  const { told, writing, lostIds, isCommenting, isAsked, onWrite, onKeep, onRemind } = props;
   const unsent = unsentOf(told);
   const open = told.comments.filter(({ status }) => status !== 'addressed');
   const last = told.rounds.at(-1);
   const isRefused = last?.status === 'failed' || last?.status === 'blocked';
+  const isLeft = ({ status }: FeedbackBatch) => onRemind !== undefined && status === 'dispatched';
+  const left = told.rounds.filter(isLeft).map(({ round }) => round);
   const field = writing && (
     <WritingField
       key={writing.id ?? keyOfPlace(writing.anchor)}
@@ -79,6 +83,14 @@ export function CommentMargin(props: CommentMarginProps) {
           still here.
         </p>
       )}
+      {left.length > 0 && (
+        <div className="row-x">
+          <p className="mid grow">The agent has stopped before it was done with round {left.join(', ')}.</p>
+          <Button isSmall onClick={onRemind}>
+            Let it go on
+          </Button>
+        </div>
+      )}
       {told.rounds.toReversed().map((round) => {
         const comments = told.comments.filter(
           ({ batchId, status }) => batchId === round.id && status !== 'draft',
@@ -86,7 +98,7 @@ export function CommentMargin(props: CommentMarginProps) {
         return comments.length === 0 ? null : (
           <section key={round.id}>
             <h2 className="h4">Round {round.round}</h2>
-            {comments.map((comment) => drawn(comment, stateIn(round)))}
+            {comments.map((comment) => drawn(comment, isLeft(round) ? { kind: 'sent' } : stateIn(round)))}
           </section>
         );
       })}

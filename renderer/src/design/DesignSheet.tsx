@@ -37,6 +37,7 @@ const DEVICES = [
 ] as const;
 
 const ASK_FOR_SPEC = 'Save a design spec that describes the page as it is now.';
+const ASK_TO_FINISH = 'Please finish the comments that still wait for you, and acknowledge them.';
 
 /** The page that the agent of a design session makes: tried out, or held still to say what should change. */
 export function DesignSheet({ session }: { session: Session }) {
@@ -219,6 +220,9 @@ function Workbench({ session, prototype, device, isCommenting, isAsked, onLeave 
         isAsked={isAsked}
         onWrite={write}
         onKeep={keep}
+        onRemind={
+          isBusy(session) ? undefined : () => void attempt(() => sendToSession(session, ASK_TO_FINISH))
+        }
       />
     </div>
   );
