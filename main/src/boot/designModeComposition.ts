@@ -75,6 +75,7 @@ export function composeDesignMode(services: AppServices): BootHooks {
     async afterFirstPaint() {
       await outbox.recoverOnBoot();
       await beginSilentSessions(services);
+      await QuestionRouter.getInstance().carryOutLeftAnswers();
     },
     pause: () => setDesignBatchNotifier(undefined),
     windowClosed: () => prototypeServers.stopAll(),

@@ -1,6 +1,13 @@
 import type Database from 'better-sqlite3';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { type Backlog, backlog, insertRun, recordingLogger } from '../../../test/builders';
+import {
+  type Backlog,
+  backlog,
+  eventually,
+  insertRow,
+  insertRun,
+  recordingLogger,
+} from '../../../test/builders';
 import type { DesignSessionLaunchDeps } from './design/designSessionLaunch';
 import { isApproveAnswer } from './questionGateEffects';
 import { QuestionRouter } from './questionRouter';
@@ -114,20 +121,44 @@ test.each<[answers: string[], isApproval: boolean]>([
   expect(isApproveAnswer({ answers: Object.fromEntries(texts.entries()) })).toBe(isApproval);
 });
 
-test('a design session that cannot start is taken back and reported', async () => {
+function designLaunch(kickoffDesignPanel: () => Promise<unknown>) {
   const runId = insertRun(db, { workflow: 'planner', current_step_id: 'approve-idea', seed_idea_id: ideaId });
   const deps = {
     validateIdeaLink: vi.fn(() => ({ ok: true }) as const),
     createDesignSession: vi.fn(() => ({ sessionId: 'design', runId: 'chat', worktreePath: '/w' })),
-    kickoffDesignPanel: vi.fn(() => Promise.reject(new Error('panel creation failed'))),
+    kickoffDesignPanel: vi.fn(kickoffDesignPanel),
     dismissSession: vi.fn(),
     reportLaunchFailure: vi.fn(),
   } satisfies DesignSessionLaunchDeps;
   questions.setDesignSessionLaunchDeps(deps);
+  return { runId, deps };
+}
+
+test('a design session that cannot start is taken back and reported', async () => {
+  const { runId, deps } = designLaunch(() => Promise.reject(new Error('panel creation failed')));
   await answer(runId, 'Approve → design mode');
   expect(deps.validateIdeaLink).toHaveBeenCalledWith(ideaId, 1, runId);
   expect(deps.createDesignSession).toHaveBeenCalledTimes(1);
   expect(deps.dismissSession).toHaveBeenCalledWith('design');
   const failure = { projectId: 1, ideaId, runId, error: 'panel creation failed' };
   expect(deps.reportLaunchFailure.mock.calls).toEqual([[failure]]);
+});
+
+test.each([
+  ['before its design session was made', 0],
+  ['once its design session was made', 1],
+])('an answer that was cut off %s is carried out by the next start, once', async (_, made) => {
+  const { runId, deps } = designLaunch(() => new Promise(() => {}));
+  void answer(runId, 'Approve → design mode');
+  await eventually(() => deps.kickoffDesignPanel.mock.calls.length).toBe(1);
+  if (made) {
+    const session = { name: 'Idea', worktree_name: 'idea', worktree_path: '/w', initial_prompt: '' };
+    insertRow(db, 'sessions', { id: 'design', project_id: 1, design_idea_id: ideaId, ...session });
+  }
+
+  questions = QuestionRouter.initialize(db, recordingLogger());
+  const next = designLaunch(() => Promise.resolve());
+  await questions.carryOutLeftAnswers();
+  await questions.carryOutLeftAnswers();
+  expect(next.deps.createDesignSession).toHaveBeenCalledTimes(1 - made);
 });

@@ -48,10 +48,12 @@ const askingRun = statement<[runId: string], AskingRun>(`
   FROM workflow_runs run LEFT JOIN workflows ON workflows.id = run.workflow_id
   WHERE run.id = ?`);
 
+/** `cutOffAt` is when an answer was given whose consequences may have begun before the program ended. */
 export async function applyGateAnswer(
   deps: QuestionGateDeps,
   runId: string,
   answer: QuestionAnswer,
+  cutOffAt?: string,
 ): Promise<void> {
   const run = askingRun(deps.db).get(runId);
   if (run?.stepId === APPROVE_PLAN_STEP_ID && runIsPlanGated(run.steps, run.workflowName ?? '')) {
@@ -64,7 +66,7 @@ export async function applyGateAnswer(
     await GateSideEffects.tryGetInstance()?.apply({ runId, stepId: run.stepId, decision: 'approve' });
   }
   if (run?.stepId === APPROVE_IDEA_STEP_ID && isChosen(answer, DESIGN_MODE_OPTION)) {
-    await launchDesignModeOnFork(deps, runId, run.projectId);
+    await launchDesignModeOnFork(deps, runId, run.projectId, cutOffAt);
   }
 }
 
@@ -140,12 +142,18 @@ export async function retireDecomposedIdeas(db: DatabaseLike, runId: string): Pr
   }
 }
 
+const sessionSince = statement<[ideaId: string, since: string]>(
+  'SELECT 1 FROM sessions WHERE design_idea_id = ? AND datetime(created_at) >= datetime(?) LIMIT 1',
+);
+
 async function launchDesignModeOnFork(
   deps: QuestionGateDeps,
   runId: string,
   projectId: number,
+  cutOffAt?: string,
 ): Promise<void> {
   const [ideaId] = listRunOwnedIdeaIds(deps.db, runId); // its seed, or the first one that it wrote down itself
+  if (ideaId && cutOffAt && sessionSince(deps.db).get(ideaId, cutOffAt)) return;
   if (deps.design && ideaId) return launchDesignSession(deps.design, { projectId, ideaId, runId });
   deps.logger.warn('[QuestionRouter] No design session could be started', { runId, ideaId });
 }

@@ -13,6 +13,8 @@ import { recoverQuestions } from './inbox/questionRecovery';
 import { buildSelfHealTags } from './inbox/questionSelfHeal';
 import {
   answerQuestion,
+  answersUnderWay,
+  closeAnswer,
   insertQuestion,
   pendingQuestionsOfRun,
   timeOutQuestion,
@@ -135,6 +137,7 @@ export class QuestionRouter extends EventEmitter {
     } catch (error) {
       this.warn(`the answer to ${questionId} could not be carried out`, error);
     }
+    this.attempt('closeAnswer', questionId, () => closeAnswer(this.db, questionId));
     ask.release(given);
     this.attempt('respond', questionId, () => ask.socketReply(given));
     this.announceSettled(ask.request, 'answered');
@@ -182,6 +185,18 @@ export class QuestionRouter extends EventEmitter {
   /** At start-up: nobody waits any longer for the answers to what the last process left open. */
   recoverStaleAwaitingInput(): void {
     recoverQuestions(this.db);
+  }
+
+  /** At a start, once design sessions can begin: does what was decided when the last process ended. */
+  async carryOutLeftAnswers(): Promise<void> {
+    for (const { id, runId, answerJson, answeredAt } of answersUnderWay(this.db).all()) {
+      try {
+        await applyGateAnswer(this.gateDeps, runId, JSON.parse(answerJson) as QuestionAnswer, answeredAt);
+      } catch (error) {
+        this.warn(`the answer to ${id} could not be carried out`, error);
+      }
+      closeAnswer(this.db, id);
+    }
   }
 
   /** Puts the plan of a run on the board, once. Nothing happens for runs without a gate for their plan. */

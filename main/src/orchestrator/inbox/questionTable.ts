@@ -41,25 +41,54 @@ function describeOptions(questions: QuestionPayload[]): string | null {
   return lists.filter((list) => list !== '').join('\n\n') || null;
 }
 
-const settle = statement<[status: string, answer: string | null, at: string | null, id: string]>(`
-  UPDATE questions SET status = ?, answer_json = ?, answered_at = ? WHERE id = ? AND status = 'pending'`);
+const settle = statement<[Settlement]>(`
+  UPDATE questions SET status = :status, answer_json = :answer, answered_at = :at, is_under_way = :status = 'answered'
+  WHERE id = :id AND status = 'pending'`);
+
+interface Settlement {
+  id: string;
+  status: 'answered' | 'timed_out';
+  answer: string | null;
+  at: string | null;
+}
 
 export interface SettledQuestion {
   /** Null when it was settled in the inbox before. */
   reviewItemId: string | null;
 }
 
-/** `answerJson` goes into the database, so it holds no secrets. Null when the question was settled before. */
+/**
+ * `answerJson` goes into the database, so it holds no secrets. The answer counts as under way until `closeAnswer`.
+ * Null when the question was settled before.
+ */
 export function answerQuestion(
   db: DatabaseLike,
   { id, runId }: { id: string; runId: string },
   answerJson: string,
   now: string,
 ): SettledQuestion | null {
-  if (settle(db).run('answered', answerJson, now, id).changes === 0) return null;
+  if (settle(db).run({ id, status: 'answered', answer: answerJson, at: now }).changes === 0) return null;
   const itemId = findItem(db, runId, id);
   return { reviewItemId: itemId && resolveReviewItemById(db, itemId, 'user', 'answered', now, runId) };
 }
+
+const close = statement<[id: string]>('UPDATE questions SET is_under_way = 0 WHERE id = ?');
+
+/** What it decides has been done. */
+export function closeAnswer(db: DatabaseLike, questionId: string): void {
+  close(db).run(questionId);
+}
+
+export interface AnswerUnderWay {
+  id: string;
+  runId: string;
+  answerJson: string;
+  answeredAt: string;
+}
+
+export const answersUnderWay = statement<[], AnswerUnderWay>(`
+  SELECT id, run_id AS runId, answer_json AS answerJson, answered_at AS answeredAt FROM questions
+  WHERE is_under_way = 1 ORDER BY answered_at, id`);
 
 /** For a question that nobody waits for any longer. */
 export function timeOutQuestion(
@@ -67,7 +96,7 @@ export function timeOutQuestion(
   { id, runId }: { id: string; runId: string },
   now: string,
 ): SettledQuestion | null {
-  if (settle(db).run('timed_out', null, null, id).changes === 0) return null;
+  if (settle(db).run({ id, status: 'timed_out', answer: null, at: null }).changes === 0) return null;
   const itemId = findItem(db, runId, id);
   return {
     reviewItemId: itemId && dismissReviewItemById(db, itemId, 'system', 'no longer asked', now, runId),
