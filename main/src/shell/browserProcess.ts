@@ -37,6 +37,9 @@ const SWITCHES = [
   // The profile holds no passwords, so the browser need not ask for the user's keychain.
   '--password-store=basic',
   '--use-mock-keychain',
+  // We listen to the page's errors, and each notes where it arose. Without the lines at hand the browser would parse
+  // the whole page a second time for that, before it shows anything.
+  '--js-flags=--no-enable-lazy-source-positions',
   '--class=Halvoran',
 ];
 
