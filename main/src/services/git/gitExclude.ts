@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, resolve } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { LoggerLike } from '../../../../shared/types/seams';
 import { errorMessage } from '../../utils/errorMessage';
-import { askGit } from './askGit';
+import { gitFoldersOf } from './gitFolders';
 
 /**
  * Keeps files that the program writes into a worktree out of its status, without touching a tracked ignore file.
@@ -16,14 +16,20 @@ export async function ensureGitExcludeEntries(
   { logger, label }: { logger: LoggerLike; label: string },
 ): Promise<{ added: string[] } | null> {
   try {
-    const answer = await askGit(directory, ['rev-parse', '--git-path', 'info/exclude']);
-    return { added: appendMissingLines(resolve(directory, answer.replace(/\n$/, '')), lines) };
+    return { added: appendMissingLines(excludeFileOf(directory), lines) };
   } catch (error) {
     logger.warn(`${label} Could not write git's exclude file for ${directory}`, {
       error: errorMessage(error),
     });
     return null;
   }
+}
+
+function excludeFileOf(directory: string): string {
+  const shared = gitFoldersOf(directory).at(-1);
+  // The link of a worktree can outlive its repository.
+  if (shared === undefined || !existsSync(join(shared, 'HEAD'))) throw new Error('There is no repository');
+  return join(shared, 'info/exclude');
 }
 
 /** Earlier versions hid the whole folder, and with it what people keep in their project. */

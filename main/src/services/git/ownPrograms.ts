@@ -3,11 +3,12 @@
  * a folder that was copied may.
  */
 import { readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { isFolderTrusted } from '../../orchestrator/permissionRules';
 import { runGit } from '../../utils/commandRunner';
 import type { Environment } from '../../utils/spawnMarker';
 import { GIT_ENV, gitEnvWith } from './gitEnv';
+import { checkoutOf, gitFoldersAt, gitFoldersOf, textOf } from './gitFolders';
 
 /** Whether a command of git may start something that the repository has chosen. */
 export function namesOwnPrograms(directory: string): boolean {
@@ -76,27 +77,6 @@ function settingsFilesOf(folders: string[]): string[] {
     join(folder, 'config.worktree'),
     ...submoduleSettings(join(folder, 'modules')),
   ]);
-}
-
-/** The folder that git keeps for a checkout, and for a worktree also the one that it shares with the others. */
-function gitFoldersOf(directory: string): string[] {
-  const root = checkoutOf(directory);
-  return root === undefined ? [] : gitFoldersAt(root);
-}
-
-function checkoutOf(directory: string): string | undefined {
-  const place = join(directory, '.git');
-  if (textOf(place) !== undefined || textOf(join(place, 'HEAD')) !== undefined) return directory;
-  const parent = dirname(directory);
-  return parent === directory ? undefined : checkoutOf(parent);
-}
-
-function gitFoldersAt(root: string): string[] {
-  const place = join(root, '.git');
-  const link = lineOf(place)?.match(/^gitdir: (.*)/s)?.[1];
-  const folder = link === undefined ? place : resolve(root, link);
-  const shared = lineOf(join(folder, 'commondir'));
-  return shared === undefined ? [folder] : [folder, resolve(folder, shared)];
 }
 
 function submoduleSettings(folder: string): string[] {
@@ -200,23 +180,9 @@ function settingsIn(directory: string, file: string, pattern: string): Setting[]
   }
 }
 
-/** As git reads its links: only the end of the line goes. */
-function lineOf(file: string): string | undefined {
-  return textOf(file)?.replace(/[\r\n]+$/, '');
-}
-
 function realPathOf(folder: string): string | undefined {
   try {
     return realpathSync(folder);
-  } catch {
-    return undefined;
-  }
-}
-
-function textOf(file: string): string | undefined {
-  try {
-    // Reading a pipe would wait for ever.
-    return statSync(file).isFile() ? readFileSync(file, 'utf8') : undefined;
   } catch {
     return undefined;
   }
