@@ -44,5 +44,5 @@ export async function agentAtWork(scenario: Scenario) {
     await app.kill();
     return start();
   };
-  return { restart, crash, page, rpc: rpc.halvoran, projectId, projectPath: path, git, say };
+  return { dataDirectory, restart, crash, page, rpc: rpc.halvoran, projectId, projectPath: path, git, say };
 }

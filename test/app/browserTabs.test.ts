@@ -60,6 +60,10 @@ test('a page takes clicks and keys, and is there again after a restart, still si
   const { page } = app;
   await page.getByRole('button', { name: 'Add a tab' }).click();
   await page.getByRole('menuitem', { name: 'New browser tab' }).click();
+  await page.getByRole('textbox', { name: 'Address' }).fill('file:///etc/hosts');
+  await page.keyboard.press('Enter');
+  await page.getByText('Only addresses with http').first().waitFor();
+  expect(await page.getByRole('textbox', { name: 'Address' }).inputValue()).toBe('file:///etc/hosts');
   await page.getByRole('textbox', { name: 'Address' }).fill(address);
   await page.keyboard.press('Enter');
   await page.getByRole('tab', { name: 'Who are you?' }).waitFor();

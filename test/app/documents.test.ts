@@ -1,3 +1,5 @@
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
 import { eventually } from '../builders';
 import { agentAtWork } from './agentAtWork';
@@ -13,7 +15,7 @@ test('at a gate a person reads the plan, notes what should change, and decides o
   timeout: 180_000,
 }, async () => {
   const asked: string[] = [];
-  const { page, rpc, projectId } = await agentAtWork(({ body }) => {
+  const { page, rpc, projectId, dataDirectory } = await agentAtWork(({ body }) => {
     const said = JSON.stringify(body.messages);
     if (!said.includes('until it docks') || said.includes('tool_result')) return 'done';
     asked.push(said);
@@ -38,7 +40,18 @@ test('at a gate a person reads the plan, notes what should change, and decides o
   await text.getByText('Every sailing').click({ clickCount: 3 });
   await sheet.getByRole('button', { name: 'Note' }).click();
   await page.keyboard.type('It should live until it docks.');
-  await page.keyboard.press('Enter');
+  await page.reload();
+  const field = sheet.getByRole('textbox');
+  expect(await field.inputValue()).toBe('It should live until it docks.');
+  const records = new Database(join(dataDirectory, 'sessions.db'));
+  records.exec(
+    `CREATE TRIGGER full BEFORE INSERT ON feedback_comments BEGIN SELECT RAISE(ABORT, 'full'); END`,
+  );
+  await field.press('Enter');
+  await page.getByRole('status').getByText('full').waitFor();
+  expect(await field.inputValue()).toBe('It should live until it docks.');
+  records.exec('DROP TRIGGER full').close();
+  await field.press('Enter');
   await sheet.getByText('Not sent yet').waitFor();
 
   // The same without a mouse, on the first paragraph.

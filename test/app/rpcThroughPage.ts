@@ -12,10 +12,13 @@ export async function rpcThroughPage(page: Page): Promise<DesktopRpc> {
     if (message.id < FIRST_ID) return;
     for (const listener of listeners) listener({ ...message, id: message.id - FIRST_ID });
   });
-  await page.evaluate(() => {
-    const { __testRpcMessage: pass } = window as unknown as Record<string, (message: unknown) => void>;
-    window.desktopRpc.onMessage((message) => pass?.(message));
-  });
+  const listen = () =>
+    page.evaluate(() => {
+      const { __testRpcMessage: pass } = window as unknown as Record<string, (message: unknown) => void>;
+      window.desktopRpc.onMessage((message) => pass?.(message));
+    });
+  await listen();
+  page.on('domcontentloaded', () => void listen().catch(() => {})); // it may be gone again by then
   return {
     send(message) {
       const own = message as RpcFromPage;

@@ -6,13 +6,7 @@ type ActionButtonProps = { action: Action } & Pick<ButtonProps, 'look' | 'isSmal
 export function ActionButton({ action, ...look }: ActionButtonProps) {
   const { label, icon, keys, disabledBecause, run } = action;
   return (
-    <Button
-      {...look}
-      icon={icon}
-      keys={keys}
-      disabledBecause={disabledBecause?.()}
-      onClick={() => void run()}
-    >
+    <Button {...look} icon={icon} keys={keys} disabledBecause={disabledBecause?.()} onClick={() => run()}>
       {label}
     </Button>
   );

@@ -45,7 +45,7 @@ export function ClaudeSignIn() {
   if (!state || !isUnderWay(state)) {
     return (
       <div className="sign-in">
-        <Button isSmall onClick={() => void start()}>
+        <Button isSmall onClick={() => start()}>
           Sign in
         </Button>
         {state?.error && <EntryError>{state.error}</EntryError>}
@@ -91,7 +91,7 @@ export function ClaudeSignIn() {
         >
           {isVerifying ? 'Signing in' : 'Sign in'}
         </Button>
-        <Button look="bare" onClick={() => void cancel()}>
+        <Button look="bare" onClick={() => cancel()}>
           Cancel
         </Button>
       </div>

@@ -62,7 +62,7 @@ export function BoardColumn({ column, openId, factsOf, onDrop, onFold, children 
                 isSmall
                 className="open-idea"
                 aria-label={`Open ${item.ref}`}
-                onClick={() => void openAction(item).run()}
+                onClick={() => openAction(item).run()}
               >
                 Open
               </Button>

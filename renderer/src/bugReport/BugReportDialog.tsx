@@ -80,11 +80,11 @@ function BugReport({ place, onClose }: { place: string | null; onClose: () => vo
         <span className="grow" />
         <Button onClick={onClose}>Keep for later</Button>
         {hasAddress ? (
-          <Button look="main" disabledBecause={report.obstacle} onClick={() => void report.send()}>
+          <Button look="main" disabledBecause={report.obstacle} onClick={() => report.send()}>
             {report.isUnderWay ? 'Sending' : 'Send'}
           </Button>
         ) : (
-          <Button look="main" disabledBecause={report.obstacle} onClick={() => void report.copy()}>
+          <Button look="main" disabledBecause={report.obstacle} onClick={() => report.copy()}>
             Copy the report
           </Button>
         )}

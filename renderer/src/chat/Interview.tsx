@@ -34,7 +34,7 @@ export function Interview({ ideaId, panel, onSend }: InterviewProps) {
       <span className="grow cut">
         {idea.ref} {idea.title}
       </span>
-      <Button isSmall onClick={() => void begin()}>
+      <Button isSmall onClick={() => begin()}>
         Interview me about it
       </Button>
     </div>

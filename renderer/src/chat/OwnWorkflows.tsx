@@ -72,7 +72,7 @@ function OwnWorkflow({ workflow }: { workflow: DynamicWorkflowRunState }) {
         <Button
           look="bare"
           isSmall
-          onClick={() => void attempt(() => dynamicWorkflows.dismiss.mutate({ wfRunId }))}
+          onClick={() => attempt(() => dynamicWorkflows.dismiss.mutate({ wfRunId }))}
         >
           Put away
         </Button>

@@ -3,34 +3,35 @@ import type { ElementCommentAnchor, FeedbackBatch } from '../../../shared/types/
 import { Button } from '../components/basics/Button';
 import { DocumentNote, type DocumentNoteState } from '../components/documents/DocumentNote';
 import { NoteField } from '../documents/notes/NoteField';
+import type { UnfinishedNote } from '../documents/notes/useUnfinishedNote';
 import { attempt } from '../overlays/toastMessages';
 import { sendLabel } from './DesignAsks';
 import { type DesignComment, type DesignComments, nameOfElement, sendComments, unsentOf } from './designData';
 
-/** A comment in the making. Without an id it is new. */
-export interface WrittenComment {
+/** What a comment in the making is on. Without an id it is new. */
+export interface CommentPlace {
   id?: string;
   anchor: ElementCommentAnchor;
-  body: string;
 }
 
 interface CommentMarginProps {
   told: DesignComments;
-  writing: WrittenComment | undefined;
+  writing: UnfinishedNote<CommentPlace> | undefined;
   /** Comments whose element is no longer on the page. */
   lostIds: readonly string[];
   isCommenting: boolean;
   /** The foot of the sheet offers to send them. */
   isAsked: boolean;
-  onWrite: (comment: WrittenComment) => void;
-  onKeep: (comment: WrittenComment, words: string) => void;
+  onEdit: (place: CommentPlace, words: string) => void;
+  onWrite: (change: { place?: CommentPlace; words?: string }) => void;
+  onFinish: () => void;
   /** Has the agent finish what it was given. Absent while it is at work. */
-  onRemind?: () => void;
+  onRemind?: () => unknown;
 }
 
 /** What the person wants changed on the page, the newest round first. */
 export function CommentMargin(props: CommentMarginProps) {
-  const { told, writing, lostIds, isCommenting, isAsked, onWrite, onKeep, onRemind } = props;
+  const { told, writing, lostIds, isCommenting, isAsked, onEdit, onWrite, onFinish, onRemind } = props;
   const unsent = unsentOf(told);
   const open = told.comments.filter(({ status }) => status !== 'addressed');
   const last = told.rounds.at(-1);
@@ -39,17 +40,17 @@ export function CommentMargin(props: CommentMarginProps) {
   const left = told.rounds.filter(isLeft).map(({ round }) => round);
   const field = writing && (
     <WritingField
-      key={writing.id ?? keyOfPlace(writing.anchor)}
+      key={writing.place.id ?? keyOfPlace(writing.place.anchor)}
       writing={writing}
       onWrite={onWrite}
-      onKeep={onKeep}
+      onFinish={onFinish}
     />
   );
   const drawn = (comment: DesignComment, state: DocumentNoteState) => {
     const { id, anchor, body } = comment;
-    if (writing?.id === id) return <div key={id}>{field}</div>;
+    if (writing?.place.id === id) return <div key={id}>{field}</div>;
     const place = lostIds.includes(id) ? 'no longer on the page' : `on ${nameOfElement(anchor)}`;
-    const edit = state.kind === 'draft' ? () => onWrite({ id, anchor, body }) : undefined;
+    const edit = state.kind === 'draft' ? () => onEdit({ id, anchor }, body) : undefined;
     return (
       <DocumentNote
         key={id}
@@ -68,13 +69,13 @@ export function CommentMargin(props: CommentMarginProps) {
           <h2 className="h4">
             <span className="grow">Round {told.rounds.length + 1}</span>
             {!isAsked && unsent.length > 0 && (
-              <Button isSmall onClick={() => void attempt(() => sendComments(unsent))}>
+              <Button isSmall onClick={() => attempt(() => sendComments(unsent))}>
                 {sendLabel(unsent.length)}
               </Button>
             )}
           </h2>
           {unsent.map((comment) => drawn(comment, { kind: 'draft' }))}
-          {writing && !writing.id && field}
+          {!told.comments.some(({ id }) => id === writing?.place.id) && field}
         </section>
       )}
       {isRefused && (
@@ -119,14 +120,13 @@ export const keyOfPlace = ({ ancestorStack }: ElementCommentAnchor): string => J
 const stateIn = ({ status }: FeedbackBatch): DocumentNoteState =>
   status === 'applied' ? { kind: 'changed' } : status === 'queued' ? { kind: 'sent' } : { kind: 'working' };
 
-interface WritingFieldProps {
-  writing: WrittenComment;
-  onWrite: (comment: WrittenComment) => void;
-  onKeep: (comment: WrittenComment, words: string) => void;
+interface WritingFieldProps extends Pick<CommentMarginProps, 'onWrite' | 'onFinish'> {
+  writing: UnfinishedNote<CommentPlace>;
 }
 
-function WritingField({ writing, onWrite, onKeep }: WritingFieldProps) {
-  const { anchor, body } = writing;
+function WritingField({ writing, onWrite, onFinish }: WritingFieldProps) {
+  const { place, words } = writing;
+  const { anchor } = place;
   const pickedIndex = anchor.pickedIndex + 1;
   const around = anchor.ancestorStack[pickedIndex];
   const about = nameOfElement(anchor);
@@ -140,7 +140,7 @@ function WritingField({ writing, onWrite, onKeep }: WritingFieldProps) {
             isSmall
             icon={Maximize2}
             onMouseDown={(event) => event.preventDefault()} // the words keep the focus
-            onClick={() => onWrite({ ...writing, anchor: { ...anchor, pickedIndex } })}
+            onClick={() => onWrite({ place: { ...place, anchor: { ...anchor, pickedIndex } } })}
           >
             Take more
           </Button>
@@ -148,9 +148,9 @@ function WritingField({ writing, onWrite, onKeep }: WritingFieldProps) {
       </p>
       <NoteField
         about={about}
-        text={body}
-        onChange={(words) => onWrite({ ...writing, body: words })}
-        onFinish={(words) => onKeep(writing, words)}
+        text={words}
+        onChange={(next) => onWrite({ words: next })}
+        onFinish={onFinish}
       />
     </div>
   );

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { z } from 'zod';
 import type { ElementCommentAnchor } from '../../../shared/types/feedback';
 import type { Session } from '../../../shared/types/session';
 import { useActions } from '../actions/keyboard';
@@ -16,6 +17,7 @@ import { mainProcess } from '../data/mainProcess';
 import { requests } from '../data/requests';
 import { keepAction } from '../documents/documentTabs';
 import { PrototypePage } from '../documents/kinds/PrototypePage';
+import { useUnfinishedNote } from '../documents/notes/useUnfinishedNote';
 import { goTo } from '../frame/journey';
 import { Sheet } from '../frame/Sheet';
 import { ActionMenu } from '../overlays/ActionMenu';
@@ -23,7 +25,7 @@ import { attempt } from '../overlays/toastMessages';
 import { isBusy } from '../sessions/railGroups';
 import { SessionHead } from '../sessions/SessionHead';
 import { CHAT_TAB } from '../sessions/useChats';
-import { CommentMargin, keyOfPlace, type WrittenComment } from './CommentMargin';
+import { CommentMargin, type CommentPlace, keyOfPlace } from './CommentMargin';
 import { captureFrame } from './capture';
 import { designAskId } from './DesignAsks';
 import { type Prototype, useDesignComments, useDesignDraft, usePrototype } from './designData';
@@ -104,7 +106,7 @@ export function DesignSheet({ session }: { session: Session }) {
         <Strip
           mark="pause"
           action={
-            <Button isSmall onClick={() => void attempt(() => sendToSession(session, ASK_FOR_SPEC))}>
+            <Button isSmall onClick={() => attempt(() => sendToSession(session, ASK_FOR_SPEC))}>
               Ask for it
             </Button>
           }
@@ -148,7 +150,22 @@ function Workbench({ session, prototype, device, isCommenting, isAsked, onLeave 
   const { runId, atype, payloadJson } = prototype;
   const version = payloadJson ?? '';
   const told = useDesignComments(session, prototype);
-  const [writing, write] = useState<WrittenComment>();
+  const note = useUnfinishedNote(
+    `${runId}:${atype}`,
+    placeSchema,
+    async ({ id: commentId = '', anchor }, body) => {
+      const { feedback } = mainProcess;
+      // One that was sent meanwhile cannot change any more.
+      const isDraft = told.comments.some(({ id, status }) => id === commentId && status === 'draft');
+      if (isDraft && !body) await feedback.deleteComment.mutate({ runId, commentId });
+      else if (isDraft) await feedback.updateComment.mutate({ runId, commentId, body, anchor });
+      else if (body) {
+        const sourceRef = session.designIdeaId ?? '';
+        await feedback.createComment.mutate({ runId, atype, sourceRef, anchor, body });
+      }
+    },
+  );
+  const writing = note.open?.place;
   const [lostIds, setLostIds] = useState<readonly string[]>([]);
   const live = useRef<HTMLIFrameElement>(null);
 
@@ -166,25 +183,10 @@ function Workbench({ session, prototype, device, isCommenting, isAsked, onLeave 
     const asItStands = () => requests.artifacts.loadHtml({ runId, atype }).then(({ html }) => html);
     return atype === 'interactive-prototype' ? captureFrame(live.current).catch(asItStands) : asItStands();
   };
-  const keep = (comment: WrittenComment, words: string) => {
-    const { id, anchor } = comment;
-    write((open) => (open === comment ? undefined : open));
-    const body = words.trim();
-    const { feedback } = mainProcess;
-    void attempt(async () => {
-      if (id && !body) await feedback.deleteComment.mutate({ runId, commentId: id });
-      else if (id) await feedback.updateComment.mutate({ runId, commentId: id, body, anchor });
-      else if (body) {
-        const sourceRef = session.designIdeaId ?? '';
-        await feedback.createComment.mutate({ runId, atype, sourceRef, anchor, body });
-      }
-    });
-  };
-
   const pick = (ancestorStack: ElementCommentAnchor['ancestorStack']) => {
     const anchor = anchorOn(ancestorStack);
     if (writing && keyOfPlace(writing.anchor) === keyOfPlace(anchor)) return;
-    write({ anchor, body: '' });
+    note.begin({ anchor });
   };
 
   return (
@@ -214,19 +216,22 @@ function Workbench({ session, prototype, device, isCommenting, isAsked, onLeave 
       </div>
       <CommentMargin
         told={told}
-        writing={writing}
+        writing={note.open}
         lostIds={isCommenting ? lostIds : []}
         isCommenting={isCommenting}
         isAsked={isAsked}
-        onWrite={write}
-        onKeep={keep}
-        onRemind={
-          isBusy(session) ? undefined : () => void attempt(() => sendToSession(session, ASK_TO_FINISH))
-        }
+        onEdit={note.begin}
+        onWrite={note.change}
+        onFinish={note.finish}
+        onRemind={isBusy(session) ? undefined : () => attempt(() => sendToSession(session, ASK_TO_FINISH))}
       />
     </div>
   );
 }
+
+const placeSchema = z.custom<CommentPlace>(
+  (value) => z.object({ anchor: z.object({ ancestorStack: z.array(z.unknown()) }) }).safeParse(value).success,
+);
 
 const anchorOn = (ancestorStack: ElementCommentAnchor['ancestorStack']): ElementCommentAnchor => ({
   kind: 'element',

@@ -15,7 +15,7 @@ export function ToolServerStrip() {
       mark="fail"
       isUrgent
       action={
-        <Button isSmall onClick={() => void attempt(() => requests.app.relaunch())}>
+        <Button isSmall onClick={() => attempt(() => requests.app.relaunch())}>
           Restart
         </Button>
       }

@@ -30,7 +30,7 @@ export function JudgeEach({ item }: { item: ReviewItem }) {
       ))}
       <Button
         disabledBecause={open > 0 ? `${open} still without an answer.` : undefined}
-        onClick={() => void attempt(() => settleItem(item, { verdicts }))}
+        onClick={() => attempt(() => settleItem(item, { verdicts }))}
       >
         Send these answers
       </Button>

@@ -27,10 +27,10 @@ export function OtherCalls({ item }: { item: ReviewItem }) {
         </div>
       ))}
       <div className="row-x">
-        <Button onClick={() => void attempt(() => mainProcess.approvals.approveRestOfRun.mutate({ runId }))}>
+        <Button onClick={() => attempt(() => mainProcess.approvals.approveRestOfRun.mutate({ runId }))}>
           Allow all {count}
         </Button>
-        <Button onClick={() => void attempt(() => mainProcess.approvals.rejectRestOfRun.mutate({ runId }))}>
+        <Button onClick={() => attempt(() => mainProcess.approvals.rejectRestOfRun.mutate({ runId }))}>
           Deny all {count}
         </Button>
       </div>

@@ -49,7 +49,7 @@ export function ConnectionSide({ agent }: { agent: PersistentAgentView }) {
       {archivedAt === null && (
         <div className="row-x acts">
           {isLive && (
-            <Button isSmall onClick={() => void testConnection(connection.id)}>
+            <Button isSmall onClick={() => testConnection(connection.id)}>
               Test it
             </Button>
           )}

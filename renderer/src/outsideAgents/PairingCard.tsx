@@ -53,11 +53,11 @@ export function PairingCard({ agent, connection }: PairingCardProps) {
       <Facts facts={connection.facts} />
       <p className="dim">It can write to you and read your answers. It sees no project.</p>
       <div className="row-x">
-        <Button isSmall onClick={() => void renewPairing(connection.id)}>
+        <Button isSmall onClick={() => renewPairing(connection.id)}>
           {hasCode ? 'New code' : 'New instructions'}
         </Button>
         {(agent.pendingSwitch || isNewcomer(agent)) && (
-          <Button look="bare" isSmall onClick={() => void giveUpPairing(agent, connection.id)}>
+          <Button look="bare" isSmall onClick={() => giveUpPairing(agent, connection.id)}>
             Cancel
           </Button>
         )}

@@ -21,7 +21,7 @@ export function ProjectMenu() {
   if (!projects) return null;
   if (!current) {
     return (
-      <Button look="bare" icon={FolderPlus} onClick={() => void addProjectAction.run()}>
+      <Button look="bare" icon={FolderPlus} onClick={() => addProjectAction.run()}>
         {addProjectAction.label}
       </Button>
     );

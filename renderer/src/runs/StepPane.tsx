@@ -64,7 +64,7 @@ export function StepPane({ run, step, state, session, gate, onRewind }: StepPane
           {isLed && isResting && (
             <Button
               isSmall
-              onClick={() => void steer(() => runs.retryStep.mutate({ runId: run.id, stepId: step.id }))}
+              onClick={() => steer(() => runs.retryStep.mutate({ runId: run.id, stepId: step.id }))}
             >
               Try this step again
             </Button>

@@ -47,7 +47,7 @@ export function SwitchAgents({ run }: { run: WorkflowRunRow }) {
           }}
         />
         <ChoiceMenu label="Model" choices={models} value={model} onChange={setModel} />
-        <Button isSmall onClick={() => void switchAgents()}>
+        <Button isSmall onClick={() => switchAgents()}>
           Switch and try again
         </Button>
       </div>

@@ -41,7 +41,7 @@ export function AgentTerminalSheet({ session, panel, head }: AgentTerminalProps)
   const isClosed = terminal?.replRunning === false;
   // What Claude has printed is not kept.
   const hasLastWords = isClosed && session.status === 'error' && session.agentProvider !== 'claude';
-  const reopen = terminal?.worktreeExists && <Button onClick={() => void open()}>Open it</Button>;
+  const reopen = terminal?.worktreeExists && <Button onClick={() => open()}>Open it</Button>;
   const failure = (
     <Strip mark="fail" action={reopen}>
       {name} has ended with an error.

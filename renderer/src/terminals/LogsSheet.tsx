@@ -58,7 +58,7 @@ export function LogsSheet({ session, panel }: { session: Session; panel: ToolPan
             <Button
               isSmall
               icon={Square}
-              onClick={() => void attempt(() => projects.stopScript(session.projectId))}
+              onClick={() => attempt(() => projects.stopScript(session.projectId))}
             >
               Stop
             </Button>
@@ -66,7 +66,7 @@ export function LogsSheet({ session, panel }: { session: Session; panel: ToolPan
             <Button
               isSmall
               icon={Play}
-              onClick={() => void attempt(() => projects.runScript(session.projectId, session.id))}
+              onClick={() => attempt(() => projects.runScript(session.projectId, session.id))}
             >
               Run again
             </Button>

@@ -173,7 +173,7 @@ function Connection({ connection }: { connection: ConnectionSummary }) {
           {!connection.pushTarget && (
             <p className="row-x">
               <span className="dim grow">New ideas go to another source of {name}.</span>
-              <Button isSmall onClick={() => void changeConnection(connection, { pushTarget: true })}>
+              <Button isSmall onClick={() => changeConnection(connection, { pushTarget: true })}>
                 Send them here
               </Button>
             </p>

@@ -25,12 +25,11 @@ export function AddressBar({ sessionId, tabId, tab, width, onWidth, children }: 
   const { webViewer } = mainProcess;
   const step = (go: 'back' | 'forward' | 'reload') => () =>
     void attempt(() => webViewer[go].mutate({ tabId }));
-  const load = (url: string) =>
-    attempt(async () => {
-      if (tab) return webViewer.navigate.mutate({ tabId, url }).catch(leaveToTheTab);
-      await webViewer.open.mutate({ sessionId, tabId, url });
-      removeBlankTab(tabId);
-    });
+  const load = async (url: string) => {
+    if (tab) return webViewer.navigate.mutate({ tabId, url }).catch(leaveToTheTab);
+    await webViewer.open.mutate({ sessionId, tabId, url });
+    removeBlankTab(tabId);
+  };
   return (
     <div className="urlbar">
       <Button
@@ -77,6 +76,7 @@ function leaveToTheTab(error: unknown): void {
 
 interface AddressFieldProps {
   address: string;
+  /** Rejects when the address is refused; it then stays. */
   onLoad: (address: string) => Promise<unknown>;
 }
 
@@ -94,7 +94,10 @@ function AddressField({ address, onLoad }: AddressFieldProps) {
     event.preventDefault();
     if (!typed?.trim()) return;
     field.current?.blur();
-    void onLoad(completeAddress(typed)).finally(() => setTyped(undefined));
+    void attempt(async () => {
+      await onLoad(completeAddress(typed));
+      setTyped(undefined);
+    });
   };
   const parts = typed === undefined ? partsOf(address) : null;
   return (

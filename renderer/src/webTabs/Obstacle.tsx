@@ -13,7 +13,7 @@ export function Obstacle({ tab }: { tab: WebTabSnapshot }) {
   return (
     <div className="obstacle">
       <Quiet title={title} about={about}>
-        <Button onClick={() => void reload()}>Load it again</Button>
+        <Button onClick={() => reload()}>Load it again</Button>
       </Quiet>
     </div>
   );

@@ -31,7 +31,7 @@ export function PageAside({ session, tabId, rights: { capability, since } }: Pag
           It reads the page, its console and its requests.{' '}
           {mayDrive ? 'It can press and type.' : 'It cannot press or type.'}
         </p>
-        <Button isSmall onClick={() => void stop()}>
+        <Button isSmall onClick={() => stop()}>
           Stop it
         </Button>
       </section>

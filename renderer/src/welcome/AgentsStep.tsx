@@ -22,7 +22,7 @@ export function AgentsStep() {
         <AgentLine key={provider} provider={provider} isAdvised={!hasAgent && index === 0} />
       ))}
       {!hasAgent && (
-        <Button isSmall icon={RefreshCw} onClick={() => void attempt(lookAgain)}>
+        <Button isSmall icon={RefreshCw} onClick={() => attempt(lookAgain)}>
           Look again
         </Button>
       )}

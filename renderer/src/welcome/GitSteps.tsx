@@ -27,7 +27,7 @@ export function GitStep() {
       <p>Halvoran keeps each agent's work apart with it. Run this in a terminal, then look again.</p>
       <div className="row-x">
         <CopyLine text={INSTALL_GIT[git.platform]} label="Copy the command" />
-        <Button onClick={() => void attempt(lookAgain)}>Look again</Button>
+        <Button onClick={() => attempt(lookAgain)}>Look again</Button>
       </div>
     </Step>
   );

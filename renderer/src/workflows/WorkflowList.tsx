@@ -115,7 +115,7 @@ function Archived({ workflow }: { workflow: Workflow }) {
       ) : (
         <>
           <span className="grow cut">{nameOf(workflow)}</span>
-          <Button look="bare" isSmall onClick={() => void attempt(() => setArchived(workflow, false))}>
+          <Button look="bare" isSmall onClick={() => attempt(() => setArchived(workflow, false))}>
             Put it back
           </Button>
           <Button look="bare" isSmall onClick={() => setLeaving(true)}>

@@ -150,7 +150,7 @@ function VariantTabs({ workflow, variants, open }: VariantTabsProps) {
         restorations.length > 0 ? (
           <ActionMenu label={add.label} icon={Plus} actions={[add, ...restorations]} />
         ) : (
-          <Button look="bare" isSmall icon={Plus} aria-label={add.label} onClick={() => void add.run()} />
+          <Button look="bare" isSmall icon={Plus} aria-label={add.label} onClick={() => add.run()} />
         )
       }
     />

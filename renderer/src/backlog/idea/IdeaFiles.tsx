@@ -26,7 +26,7 @@ export function IdeaFiles({ idea }: { idea: BacklogTaskItem }) {
             isSmall
             icon={X}
             aria-label={`Take off ${file.name}`}
-            onClick={() => void takeFileOff(idea, file)}
+            onClick={() => takeFileOff(idea, file)}
           />
         </div>
       ))}

@@ -35,7 +35,7 @@ export function PartsOfIdea({ idea }: { idea: BacklogTaskItem }) {
           <div key={component} className="wide">
             <dt>
               {document ? (
-                <Button look="bare" isSmall onClick={() => void attempt(() => openDocument(document))}>
+                <Button look="bare" isSmall onClick={() => attempt(() => openDocument(document))}>
                   {name}
                 </Button>
               ) : (

@@ -1,10 +1,10 @@
 import type { LucideIcon } from 'lucide-react';
-import type { ComponentPropsWithRef, MouseEvent } from 'react';
+import { type ComponentPropsWithRef, type MouseEvent, useRef } from 'react';
 import { showToast } from '../../overlays/toastMessages';
 import { classes } from '../classes';
 import { Key } from './Key';
 
-export interface ButtonProps extends Omit<ComponentPropsWithRef<'button'>, 'disabled'> {
+export interface ButtonProps extends Omit<ComponentPropsWithRef<'button'>, 'disabled' | 'onClick'> {
   /** 'main' for the one thing to do here, 'bare' for what stands beside it. */
   look?: 'main' | 'bare';
   isSmall?: boolean;
@@ -12,6 +12,8 @@ export interface ButtonProps extends Omit<ComponentPropsWithRef<'button'>, 'disa
   keys?: string;
   /** It stays in reach of the keyboard, so that everybody can learn the reason. */
   disabledBecause?: string;
+  /** Until what it answers has settled, further clicks do nothing. */
+  onClick?: (event: MouseEvent<HTMLButtonElement>) => unknown;
 }
 
 export function Button({
@@ -30,6 +32,18 @@ export function Button({
     event.preventDefault();
     if (disabledBecause) showToast({ text: disabledBecause });
   };
+  const isUnderWay = useRef(false);
+  const press = async (event: MouseEvent<HTMLButtonElement>) => {
+    if (isUnderWay.current) return event.preventDefault();
+    const work = onClick?.(event);
+    if (!(work instanceof Promise)) return;
+    isUnderWay.current = true;
+    try {
+      await work;
+    } finally {
+      isUnderWay.current = false;
+    }
+  };
   return (
     <button
       type="button"
@@ -37,7 +51,7 @@ export function Button({
       {...rest}
       className={classes('btn', look, isSmall && 'sm', !children && !keys && 'icon', className)}
       aria-disabled={isDisabled || undefined}
-      onClick={isDisabled ? refuse : onClick}
+      onClick={isDisabled ? refuse : press}
     >
       {Icon && <Icon aria-hidden />}
       {children}

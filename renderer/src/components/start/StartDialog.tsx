@@ -68,14 +68,7 @@ export function StartDialog(props: StartDialogProps) {
       <div className="opts">{options}</div>
       <div className="dialog-foot">
         {others.map(({ id, label, icon, disabledBecause: reason, run }) => (
-          <Button
-            key={id}
-            look="bare"
-            isSmall
-            icon={icon}
-            disabledBecause={reason?.()}
-            onClick={() => void run()}
-          >
+          <Button key={id} look="bare" isSmall icon={icon} disabledBecause={reason?.()} onClick={() => run()}>
             {label}
           </Button>
         ))}

@@ -1,5 +1,5 @@
 import { MessageSquarePlus, Pencil } from 'lucide-react';
-import { useState } from 'react';
+import { z } from 'zod';
 import type { BacklogTaskItem } from '../../../../shared/types/backlog';
 import { isDraft } from '../../backlog/board';
 import { Button } from '../../components/basics/Button';
@@ -11,6 +11,7 @@ import { Quiet } from '../../components/states/Quiet';
 import { useRunIdeas } from '../documentsData';
 import { addLooseNote, changeLooseNote, useLooseNotes } from '../notes/looseNotes';
 import { NoteField } from '../notes/NoteField';
+import { useUnfinishedNote } from '../notes/useUnfinishedNote';
 import { useIsSettled } from '../useIsSettled';
 
 /** The epics and tasks that a run has made of its ideas, in pencil until somebody approves them. */
@@ -74,40 +75,47 @@ const PLAN = 'Epics and tasks';
 /** What should change in one epic or task. It goes along with the wish for changes. */
 function NotesOnPart({ runId, title }: { runId: string; title: string }) {
   const notes = useLooseNotes(runId, PLAN).filter(({ quote }) => quote === title);
-  const [writing, write] = useState<string>();
   const isSettled = useIsSettled(runId);
-  const finish = (id: string, words: string) => {
-    write((open) => (open === id ? undefined : open));
-    const body = words.trim();
-    if (id !== NEW) changeLooseNote(id, body);
-    else if (body) addLooseNote({ runId, about: PLAN, quote: title, occurrence: 0, body });
-  };
-  const field = (id: string, text = '') => (
-    <NoteField key={id} about={title} text={text} onFinish={(words) => finish(id, words)} />
+  const { open, begin, change, finish } = useUnfinishedNote(
+    `${runId}:${PLAN}:${title}`,
+    z.string(),
+    (id, body) => {
+      if (notes.some((note) => note.id === id)) changeLooseNote(id, body);
+      else if (body) addLooseNote({ runId, about: PLAN, quote: title, occurrence: 0, body });
+    },
+  );
+  const field = open && (
+    <NoteField
+      key={open.place}
+      about={title}
+      text={open.words}
+      onChange={(words) => change({ words })}
+      onFinish={finish}
+    />
   );
   return (
     <div className="part-notes">
       {notes.map(({ id, body }, index) =>
-        writing === id ? (
-          field(id, body)
+        open?.place === id ? (
+          field
         ) : (
           <DocumentNote
             key={id}
             number={index + 1}
             text={body}
             state={{ kind: 'draft' }}
-            onEdit={isSettled ? undefined : () => write(id)}
+            onEdit={isSettled ? undefined : () => begin(id, body)}
           />
         ),
       )}
-      {writing === NEW && field(NEW)}
-      {!isSettled && writing === undefined && (
+      {!notes.some(({ id }) => id === open?.place) && field}
+      {!isSettled && !open && (
         <Button
           look="bare"
           isSmall
           icon={MessageSquarePlus}
           aria-label={`Note on “${title}”`}
-          onClick={() => write(NEW)}
+          onClick={() => begin(NEW)}
         >
           Note
         </Button>

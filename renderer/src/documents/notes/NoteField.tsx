@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import type { KeyboardEvent } from 'react';
 import { Button } from '../../components/basics/Button';
 import { TextArea } from '../../components/basics/Field';
 import { continueText, useFocusBack } from '../../components/focus';
@@ -7,30 +7,19 @@ interface NoteFieldProps {
   /** The words it is about. */
   about: string;
   text: string;
-  onChange?: (text: string) => void;
-  /** Also when the person goes on to something else meanwhile. Without words, there is no note. */
-  onFinish: (text: string) => void;
+  onChange: (text: string) => void;
+  /** Without words, there is no note. */
+  onFinish: () => void;
 }
 
-export function NoteField({ about, text: before, onChange, onFinish }: NoteFieldProps) {
-  const [text, setText] = useState(before);
+export function NoteField({ about, text, onChange, onFinish }: NoteFieldProps) {
   useFocusBack();
-  const [begunWith] = useState(before);
-  const leave = useRef<() => void>(undefined);
-  useEffect(() => {
-    leave.current = text === begunWith ? undefined : () => onFinish(text);
-  });
-  useEffect(() => () => leave.current?.(), []);
-  const finish = () => {
-    leave.current = undefined;
-    onFinish(text);
-  };
   const finishWithKeys = (event: KeyboardEvent) => {
     const isEnter = event.key === 'Enter' && !event.shiftKey && !event.nativeEvent.isComposing;
     if (!isEnter && event.key !== 'Escape') return;
     event.preventDefault();
     event.stopPropagation();
-    finish();
+    onFinish();
   };
   return (
     <div className="mnote-field" data-keeps-escape>
@@ -41,13 +30,10 @@ export function NoteField({ about, text: before, onChange, onFinish }: NoteField
         rows={3}
         value={text}
         onFocus={continueText}
-        onChange={({ currentTarget }) => {
-          setText(currentTarget.value);
-          onChange?.(currentTarget.value);
-        }}
+        onChange={({ currentTarget }) => onChange(currentTarget.value)}
         onKeyDown={finishWithKeys}
       />
-      <Button isSmall keys="enter" onClick={finish}>
+      <Button isSmall keys="enter" onClick={onFinish}>
         Keep
       </Button>
     </div>

@@ -4,6 +4,7 @@ import { DocumentNote } from '../../components/documents/DocumentNote';
 import { alignNotes } from './alignNotes';
 import { NoteField } from './NoteField';
 import type { MarkedPassage } from './passages';
+import type { UnfinishedNote } from './useUnfinishedNote';
 
 export type MarginNote = Pick<FeedbackComment, 'id' | 'status' | 'anchor' | 'body' | 'batchId'>;
 
@@ -14,15 +15,16 @@ interface NoteMarginProps {
   batches: readonly FeedbackBatch[];
   /** Those whose place is known, from top to bottom. */
   order: readonly string[];
-  writing: MarkedPassage | undefined;
+  writing: UnfinishedNote<MarkedPassage> | undefined;
   isSettled: boolean;
-  onEdit: (passage: MarkedPassage) => void;
-  onFinish: (passage: MarkedPassage, words: string) => void;
+  onEdit: (passage: MarkedPassage, words: string) => void;
+  onWrite: (words: string) => void;
+  onFinish: () => void;
 }
 
 /** What the person wants changed, each beside its place, and below it what has become of earlier notes. */
 export function NoteMargin(props: NoteMarginProps) {
-  const { text, comments, batches, order, writing, isSettled, onEdit, onFinish } = props;
+  const { text, comments, batches, order, writing, isSettled, onEdit, onWrite, onFinish } = props;
   const margin = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => alignNotes(text.current, margin.current));
   useEffect(() => {
@@ -32,9 +34,10 @@ export function NoteMargin(props: NoteMarginProps) {
   }, [text]);
 
   const open = comments.filter(({ status }) => status !== 'addressed').map(({ id }) => id);
-  const isNew = writing && !open.includes(writing.noteId);
+  const place = writing?.place;
+  const isNew = place && !open.includes(place.noteId);
   const placeOf = (id: string) => (order.includes(id) ? order.indexOf(id) : order.length);
-  const ids = [...open, ...(isNew ? [writing.noteId] : [])].sort(
+  const ids = [...open, ...(isNew ? [place.noteId] : [])].sort(
     (first, second) => placeOf(first) - placeOf(second),
   );
   const last = batches.at(-1);
@@ -44,12 +47,13 @@ export function NoteMargin(props: NoteMarginProps) {
         const comment = comments.find((other) => other.id === id);
         return (
           <div key={id} data-about={id}>
-            {writing?.noteId === id ? (
+            {writing && place?.noteId === id ? (
               <NoteField
-                key={`${writing.occurrence}:${writing.quote}`}
-                about={writing.quote}
-                text={comment?.body ?? ''}
-                onFinish={(words) => onFinish(writing, words)}
+                key={`${place.occurrence}:${place.quote}`}
+                about={place.quote}
+                text={writing.words}
+                onChange={onWrite}
+                onFinish={onFinish}
               />
             ) : (
               comment && (
@@ -84,13 +88,13 @@ export function NoteMargin(props: NoteMarginProps) {
 interface OpenNoteProps {
   comment: MarginNote;
   number: number;
-  onEdit?: (passage: MarkedPassage) => void;
+  onEdit?: (passage: MarkedPassage, words: string) => void;
 }
 
 function OpenNote({ comment: { id, anchor, body, status }, number, onEdit }: OpenNoteProps) {
   if (status !== 'draft' || isElementAnchor(anchor)) {
     return <DocumentNote number={number} text={body} state={{ kind: 'working' }} />;
   }
-  const edit = onEdit && (() => onEdit({ ...anchor, noteId: id }));
+  const edit = onEdit && (() => onEdit({ ...anchor, noteId: id }, body));
   return <DocumentNote number={number} text={body} state={{ kind: 'draft' }} onEdit={edit} />;
 }

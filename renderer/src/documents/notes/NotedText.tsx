@@ -1,16 +1,17 @@
 import { MessageSquarePlus } from 'lucide-react';
 import { type KeyboardEvent, memo, useLayoutEffect, useRef, useState } from 'react';
+import { z } from 'zod';
 import { type FeedbackBatch, isElementAnchor } from '../../../../shared/types/feedback';
 import { Button } from '../../components/basics/Button';
 import { Markdown } from '../../components/documents/Markdown';
 import { mainProcess } from '../../data/mainProcess';
-import { attempt } from '../../overlays/toastMessages';
 import { hash } from '../../review/text/fingerprint';
 import { addLooseNote, changeLooseNote, useLooseNotes } from './looseNotes';
 import { type MarginNote, NoteMargin } from './NoteMargin';
 import { isOfDocument, type NotedDocument, useNotes } from './notesData';
 import type { MarkedPassage, Passage } from './passages';
 import { type Selected, selectBlock, selectedIn } from './selection';
+import { useUnfinishedNote } from './useUnfinishedNote';
 
 const { feedback } = mainProcess;
 
@@ -30,16 +31,16 @@ const NEW = 'new';
 export function NotedText({ document, projectId, title, text, isSettled }: NotedTextProps) {
   const { runId } = document;
   const { data } = useNotes(runId, projectId);
-  const keep = ({ noteId, quote, occurrence }: MarkedPassage, body: string) =>
-    void attempt(() => {
-      const anchor = { quote, occurrence, bodyHash: hash(text) };
-      if (noteId === NEW) return feedback.createComment.mutate({ ...document, anchor, body });
-      return body
-        ? feedback.updateComment.mutate({ runId, commentId: noteId, body })
-        : feedback.deleteComment.mutate({ runId, commentId: noteId });
-    });
+  const keep = ({ noteId, quote, occurrence }: MarkedPassage, body: string) => {
+    const anchor = { quote, occurrence, bodyHash: hash(text) };
+    if (noteId === NEW) return feedback.createComment.mutate({ ...document, anchor, body });
+    return body
+      ? feedback.updateComment.mutate({ runId, commentId: noteId, body })
+      : feedback.deleteComment.mutate({ runId, commentId: noteId });
+  };
   return (
     <TextWithMargin
+      noteKey={`${runId}:${document.atype}:${document.sourceRef}`}
       title={title}
       text={text}
       isSettled={isSettled}
@@ -68,21 +69,41 @@ export function LooselyNotedText({ runId, title, text, isSettled }: LooselyNoted
     ...{ id, body, status: 'draft' as const, batchId: null },
     anchor: { quote, occurrence, bodyHash: '' },
   }));
-  return <TextWithMargin title={title} text={text} isSettled={isSettled} comments={comments} onKeep={keep} />;
+  return (
+    <TextWithMargin
+      noteKey={`${runId}:${title}`}
+      title={title}
+      text={text}
+      isSettled={isSettled}
+      comments={comments}
+      onKeep={keep}
+    />
+  );
 }
 
 interface TextWithMarginProps {
+  /** Under which an unfinished note is kept. */
+  noteKey: string;
   title: string;
   text: string;
   isSettled: boolean;
   comments: readonly MarginNote[];
   batches?: readonly FeedbackBatch[];
   /** Without words, there is to be no note. */
-  onKeep: (passage: MarkedPassage, words: string) => void;
+  onKeep: (passage: MarkedPassage, words: string) => unknown;
 }
 
-function TextWithMargin({ title, text, isSettled, comments, batches = [], onKeep }: TextWithMarginProps) {
-  const [writing, write] = useState<MarkedPassage>();
+const passageSchema = z.object({ noteId: z.string(), quote: z.string(), occurrence: z.number() });
+
+function TextWithMargin(props: TextWithMarginProps) {
+  const { noteKey, title, text, isSettled, comments, batches = [], onKeep } = props;
+  const note = useUnfinishedNote(noteKey, passageSchema, (passage, words) => {
+    // One that was sent meanwhile cannot change any more.
+    const isDraft = comments.some(({ id, status }) => id === passage.noteId && status === 'draft');
+    if (isDraft) return onKeep(passage, words);
+    return words && onKeep({ ...passage, noteId: NEW }, words);
+  });
+  const writing = note.open?.place;
   const [selected, select] = useState<Selected>();
   const textElement = useRef<HTMLDivElement>(null);
 
@@ -100,13 +121,8 @@ function TextWithMargin({ title, text, isSettled, comments, batches = [], onKeep
 
   const lookForSelection = () => select(textElement.current ? selectedIn(textElement.current) : undefined);
   const begin = ({ quote, occurrence }: Passage) => {
-    write({ quote, occurrence, noteId: NEW });
+    note.begin({ quote, occurrence, noteId: NEW });
     select(undefined);
-  };
-  const finish = (passage: MarkedPassage, words: string) => {
-    write((open) => (open === passage ? undefined : open));
-    const body = words.trim();
-    if (passage.noteId !== NEW || body) onKeep(passage, body);
   };
   const markWithKeys = (event: KeyboardEvent<HTMLElement>) => {
     if (event.ctrlKey || event.metaKey || event.altKey) return;
@@ -155,10 +171,11 @@ function TextWithMargin({ title, text, isSettled, comments, batches = [], onKeep
           comments={comments}
           batches={batches}
           order={order}
-          writing={writing}
+          writing={note.open}
           isSettled={isSettled}
-          onEdit={write}
-          onFinish={finish}
+          onEdit={note.begin}
+          onWrite={(words) => note.change({ words })}
+          onFinish={note.finish}
         />
       </div>
     </section>

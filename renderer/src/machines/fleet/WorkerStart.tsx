@@ -66,7 +66,7 @@ export function WorkerStart({ projectId }: { projectId: number }) {
       <Button type="submit" disabledBecause={obstacle}>
         Start a worker
       </Button>
-      <Button disabledBecause={obstacle} onClick={() => void startInSession()}>
+      <Button disabledBecause={obstacle} onClick={() => startInSession()}>
         Start and talk with it
       </Button>
       {refusal && <EntryError>{refusal}</EntryError>}

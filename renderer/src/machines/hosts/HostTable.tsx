@@ -73,7 +73,7 @@ function HostRow({ host, checks }: { host: HostView; checks: readonly PreflightC
       <td>
         {!isHere && (
           <div className="row-x">
-            <Button isSmall onClick={() => void openTerminal(host)}>
+            <Button isSmall onClick={() => openTerminal(host)}>
               Open a terminal
             </Button>
             <ActionMenu label={`More for ${host.label}`} actions={actionsOf(host)} />

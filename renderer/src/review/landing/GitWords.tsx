@@ -15,7 +15,7 @@ export function GitWords({ title, words }: { title?: string; words: string }) {
         <summary>Details</summary>
         {/* It scrolls, so the keyboard must reach it. */}
         <pre tabIndex={0}>{words}</pre>
-        <Button look="bare" isSmall onClick={() => void copy()}>
+        <Button look="bare" isSmall onClick={() => copy()}>
           Copy
         </Button>
       </details>

@@ -23,7 +23,7 @@ function List({ deviceCode }: { deviceCode: string }) {
     return (
       <p className="dim">
         The cloud could not be asked.{' '}
-        <Button look="bare" isSmall onClick={() => void refetch()}>
+        <Button look="bare" isSmall onClick={() => refetch()}>
           Ask again
         </Button>
       </p>
@@ -70,7 +70,7 @@ export const ManageComputers = () =>
       look="bare"
       isSmall
       icon={ExternalLink}
-      onClick={() => void attempt(() => mainProcess.cloud.openDevicesPage.mutate())}
+      onClick={() => attempt(() => mainProcess.cloud.openDevicesPage.mutate())}
     >
       Manage
     </Button>

@@ -44,14 +44,14 @@ export function SignIn({ purpose }: SignInProps) {
     <div className="who">
       <p className="mid">{(display === 'signed_out' && purpose) || ABOUT[display]}</p>
       {isLocked && (
-        <Button isSmall onClick={() => void unlock()}>
+        <Button isSmall onClick={() => unlock()}>
           {display === 'locked' ? 'Unlock' : 'Try again'}
         </Button>
       )}
       {display === 'needs_update' && (
         <Button
           isSmall
-          onClick={() => void attempt(() => mainProcess.cloud.refreshAccount.mutate({ force: true }))}
+          onClick={() => attempt(() => mainProcess.cloud.refreshAccount.mutate({ force: true }))}
         >
           Ask again
         </Button>
@@ -108,14 +108,10 @@ function SigningIn({ account: { signIn } }: { account: Known }) {
     <div className="who" role="status">
       <p className="mid">Go on in your browser. It waits for {counted(minutes, 'minute')} more.</p>
       <div className="row-x">
-        <Button isSmall onClick={() => void attempt(reopen)}>
+        <Button isSmall onClick={() => attempt(reopen)}>
           Open the page again
         </Button>
-        <Button
-          look="bare"
-          isSmall
-          onClick={() => void attempt(() => mainProcess.cloud.cancelSignIn.mutate())}
-        >
+        <Button look="bare" isSmall onClick={() => attempt(() => mainProcess.cloud.cancelSignIn.mutate())}>
           Cancel
         </Button>
       </div>
@@ -150,7 +146,7 @@ export function SignOut() {
     showToast({ text: `Signed out. All that is here stays.${rest}` });
   };
   return (
-    <Button look="bare" isSmall onClick={() => void attempt(signOut)}>
+    <Button look="bare" isSmall onClick={() => attempt(signOut)}>
       Sign out
     </Button>
   );

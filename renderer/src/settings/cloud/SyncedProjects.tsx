@@ -85,23 +85,23 @@ function Project({ project, obstacle, isSignedIn }: ProjectProps) {
         </p>
         {choices && <Offer {...choices} onJoin={join} onLeave={() => setChoices(undefined)} />}
         {isWaiting && status === 'rewound' && (
-          <Button isSmall onClick={() => void attempt(() => sync.resumeAfterRewind.mutate({ projectId }))}>
+          <Button isSmall onClick={() => attempt(() => sync.resumeAfterRewind.mutate({ projectId }))}>
             Go on
           </Button>
         )}
         {isWaiting && status !== 'rewound' && heldDeletes > 0 && (
           <div className="row-x">
-            <Button isSmall onClick={() => void attempt(() => sync.confirmHeldDeletes.mutate({ projectId }))}>
+            <Button isSmall onClick={() => attempt(() => sync.confirmHeldDeletes.mutate({ projectId }))}>
               Delete them there too
             </Button>
-            <Button isSmall onClick={() => void attempt(() => sync.restoreHeldDeletes.mutate({ projectId }))}>
+            <Button isSmall onClick={() => attempt(() => sync.restoreHeldDeletes.mutate({ projectId }))}>
               Bring them back
             </Button>
           </div>
         )}
       </div>
       {isWaiting && status !== 'rewound' && (
-        <Button look="bare" isSmall onClick={() => void attempt(() => sync.syncNow.mutate({ projectId }))}>
+        <Button look="bare" isSmall onClick={() => attempt(() => sync.syncNow.mutate({ projectId }))}>
           Sync now
         </Button>
       )}
@@ -128,7 +128,7 @@ function Offer({ matches, localItemCount, onJoin, onLeave }: OfferProps) {
       <p className="mid">Another computer has a project from the same repository.{added}</p>
       <div className="row-x">
         {matches.map(({ id, name }) => (
-          <Button key={id} isSmall onClick={() => void attempt(() => onJoin(id))}>
+          <Button key={id} isSmall onClick={() => attempt(() => onJoin(id))}>
             {matches.length > 1 ? `Join “${name}”` : 'Join it'}
           </Button>
         ))}

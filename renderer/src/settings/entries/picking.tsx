@@ -18,7 +18,7 @@ function Pick({ label, ask, onPick }: PickProps): ReactNode {
     const path = await ask({ title: label });
     if (path) await onPick(path);
   };
-  return <Button icon={FolderOpen} aria-label={label} onClick={() => void attempt(pick)} />;
+  return <Button icon={FolderOpen} aria-label={label} onClick={() => attempt(pick)} />;
 }
 
 /** Beside a field that holds one path. */

@@ -82,7 +82,7 @@ function LookAgain() {
       isSmall
       icon={RefreshCw}
       disabledBecause={isLooking ? 'It is looking.' : undefined}
-      onClick={() => void look()}
+      onClick={() => look()}
     >
       Look again
     </Button>

@@ -100,7 +100,7 @@ const order: Setting = {
                 isSmall
                 icon={ArrowUp}
                 aria-label={`Move ${name} up`}
-                onClick={() => void attempt(() => moveUp(index))}
+                onClick={() => attempt(() => moveUp(index))}
               />
             )}
           </li>

@@ -37,18 +37,18 @@ const version: Setting = {
           <p role="status">{updateInWords(found, news, ready, isAsking)}</p>
         </div>
         {ready ? (
-          <Button look="main" onClick={() => void attempt(() => updates.install())}>
+          <Button look="main" onClick={() => attempt(() => updates.install())}>
             Restart with {ready}
           </Button>
         ) : isOffered ? (
           <Button
             disabledBecause={news?.kind === 'download-progress' ? 'It is being downloaded.' : undefined}
-            onClick={() => void attempt(() => updates.download())}
+            onClick={() => attempt(() => updates.download())}
           >
             Download {found?.latestVersion}
           </Button>
         ) : (
-          <Button disabledBecause={isAsking ? 'It is looking.' : undefined} onClick={() => void check()}>
+          <Button disabledBecause={isAsking ? 'It is looking.' : undefined} onClick={() => check()}>
             Look for a new version
           </Button>
         )}

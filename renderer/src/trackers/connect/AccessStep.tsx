@@ -100,7 +100,7 @@ export function AccessStep({ provider, entry, known, onChange, onReuse, onMake }
       ) : (
         <div className="row-x">
           <span className="grow cut">{entry.folder?.path ?? 'The project’s own folder'}</span>
-          <Button isSmall onClick={() => void pick()}>
+          <Button isSmall onClick={() => pick()}>
             Another folder
           </Button>
           {onMake && (
