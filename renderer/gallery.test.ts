@@ -69,6 +69,19 @@ async function faultsOf(scene: string, theme: string): Promise<string[]> {
   return faults.map((fault) => `${scene} in ${theme}: ${fault}`);
 }
 
+test('of more tabs than there is room for, the open one is always in sight', async () => {
+  const page = await open('');
+  const strip = page.getByRole('tablist', { name: 'Documents' });
+  for (const name of ['Summary', 'Chat', 'Run', 'Files']) {
+    await strip.getByRole('tab', { selected: true }).press('ArrowLeft');
+    const isInSight = await strip.getByRole('tab', { name, selected: true }).evaluate((tab) => {
+      const [own, all] = [tab, tab.parentElement!].map((element) => element.getBoundingClientRect());
+      return own!.left >= all!.left - 1 && own!.right <= all!.right + 1;
+    });
+    expect([name, isInSight]).toEqual([name, true]);
+  }
+});
+
 test('a person answers, finds, writes and comes back from the keyboard alone', async () => {
   const page = await open('session');
   const press = (keys: string) => page.keyboard.press(keys);

@@ -1,5 +1,5 @@
 import { Eye, MousePointer2, X } from 'lucide-react';
-import { type KeyboardEvent, type ReactNode, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
 import { classes } from '../classes';
 import { successor } from '../lists/successor';
 import { Button } from './Button';
@@ -53,14 +53,20 @@ export function Tabs({ label, adder, children, ...tabStrip }: TabsProps) {
   const strip = useRef<HTMLDivElement>(null);
   const open = tabs.find(({ id }) => id === openId);
 
+  useEffect(() => {
+    strip.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' });
+  }, [openId, tabs.length]);
+
   const focus = (id: string) =>
     strip.current?.querySelector<HTMLElement>(`[data-tab="${CSS.escape(id)}"]`)?.focus();
   const close = (tab: Tab) => focus(closeTab(tab, tabStrip));
 
-  const moveWithKeys = ({ key }: KeyboardEvent) => {
+  const moveWithKeys = (event: KeyboardEvent) => {
+    const { key } = event;
     if (key === 'Delete' && open?.close) close(open);
     const step = { ArrowRight: 1, ArrowLeft: -1 }[key];
     if (!step) return;
+    event.preventDefault(); // or the strip would scroll besides
     const index = tabs.findIndex(({ id }) => id === openId) + step;
     const next = tabs.at(index % tabs.length);
     if (!next) return;
@@ -121,7 +127,9 @@ function TabButton({ tab, isOpen, onOpen, onClose }: TabButtonProps) {
     >
       {tab.isLoading && <Mark kind="run" label="Loading" />}
       {rights && <rights.Icon role="img" aria-label={rights.label} />}
-      {tab.name}
+      <span className="cut" title={tab.name}>
+        {tab.name}
+      </span>
       {tab.note && <small>{tab.note}</small>}
       {tab.isUnseen && !isOpen && <Mark kind="new" label="Something new" />}
     </button>

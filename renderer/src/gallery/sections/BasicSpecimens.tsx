@@ -52,6 +52,7 @@ export function BasicSpecimens() {
         <CopyLine text="claude setup-token" />
       </Specimen>
       <TabStrip />
+      <ManyTabs />
     </>
   );
 }
@@ -157,6 +158,34 @@ function Choices() {
         most={3}
         inWords={(times) => `${times} times`}
         onChange={setCount}
+      />
+    </Specimen>
+  );
+}
+
+/** As in a session whose run has written much. */
+const MANY_TABS = [
+  'Run',
+  'Chat',
+  'Summary',
+  'Plan of the offline tickets',
+  'Critique of the plan',
+  'What the reviewers found',
+  'Design spec',
+  'Diff',
+  'Files',
+].map((name) => ({ id: name, name }));
+
+function ManyTabs() {
+  const [openId, setOpenId] = useState('Plan of the offline tickets');
+  return (
+    <Specimen label="More tabs than there is room for">
+      <Tabs
+        label="Documents"
+        openId={openId}
+        onOpen={setOpenId}
+        adder={<ActionMenu label="Add a tab" icon={Plus} actions={[]} />}
+        tabs={MANY_TABS}
       />
     </Specimen>
   );
