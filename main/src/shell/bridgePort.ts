@@ -71,10 +71,12 @@ export function openBridgePort(isOwnPage: (url: string) => boolean): BridgePort 
     on(channel, listener) {
       const own: Listener = (...args) => listener(...args);
       const ofChannel = listeners.get(channel) ?? new Set();
+      if (ofChannel.size === 0) tell({ kind: 'listen', channel, isHeard: true });
       listeners.set(channel, ofChannel.add(own));
       return () => {
-        ofChannel.delete(own);
-        if (ofChannel.size === 0 && listeners.get(channel) === ofChannel) listeners.delete(channel);
+        if (!ofChannel.delete(own) || ofChannel.size > 0) return;
+        listeners.delete(channel);
+        tell({ kind: 'listen', channel, isHeard: false });
       };
     },
     pathOf(file) {

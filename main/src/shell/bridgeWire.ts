@@ -17,6 +17,8 @@ export type FromPage =
   | { kind: 'hello' }
   | { kind: 'request'; id: number; channel: string; args: PackedList }
   | { kind: 'message'; channel: string; args: PackedList }
+  /** The first listener of a channel has come, or the last one has gone. Nothing is pushed that nobody hears. */
+  | { kind: 'listen'; channel: string; isHeard: boolean }
   /** Asks for the path of the file that `FILE_FUNCTION` answers for this id. */
   | { kind: 'filePath'; id: number };
 

@@ -107,6 +107,8 @@ export class BrowserPage extends Events<PageEvents> implements ShellPage {
   private readonly navigations: Navigations;
   /** The program's own document, once its bridge listens. Pushes go nowhere else. */
   private listener: FrameDocument | null = null;
+  /** Those to which that document listens. */
+  private readonly heardChannels = new Set<string>();
   private outbox: string[] = [];
   private batchesUnderWay = 0;
   private lastWindowAskedFor = '';
@@ -160,7 +162,7 @@ export class BrowserPage extends Events<PageEvents> implements ShellPage {
   }
 
   send(channel: string, ...args: unknown[]): void {
-    if (this.listener) this.deliver({ kind: 'message', channel, args: packList(args) });
+    if (this.heardChannels.has(channel)) this.deliver({ kind: 'message', channel, args: packList(args) });
   }
 
   /** For one document alone: dropped when the page has moved on since. */
@@ -294,6 +296,10 @@ export class BrowserPage extends Events<PageEvents> implements ShellPage {
 
   private receive(document: FrameDocument, message: FromPage): void {
     if (message.kind === 'filePath') return void this.tellFilePath(document, message.id);
+    if (message.kind === 'listen' && document === this.listener) {
+      const { channel, isHeard } = message;
+      return void (isHeard ? this.heardChannels.add(channel) : this.heardChannels.delete(channel));
+    }
     if (message.kind !== 'hello') return this.options.onMessage?.(this, document, message);
     // Only a top frame has a bridge; the browser, not the message, says where this one comes from.
     if (document.frame !== this.frames.root) return;
@@ -351,6 +357,7 @@ export class BrowserPage extends Events<PageEvents> implements ShellPage {
   /** What waits for the old document is not for the next one, whose requests count from one again. */
   private listenTo(document: FrameDocument | null): void {
     this.listener = document;
+    this.heardChannels.clear();
     this.outbox = [];
     this.batchesUnderWay = 0; // a page that has crashed never answers
   }

@@ -109,6 +109,24 @@ test('a listener can be removed without the others', async () => {
   await eventually(() => page.executeJavaScript('heard')).toEqual(['second']);
 });
 
+test('what nobody hears stays here, and whoever listens again hears again', async () => {
+  const page = await show(`<script>
+    const { parse } = JSON;
+    const arrived = [];
+    JSON.parse = (text) => {
+      arrived.push(text);
+      return parse(text);
+    };
+    const listen = () => port.on('news', () => {});
+    listen()();
+  </script>`);
+  window.page.send('news', 'unheard');
+  await page.executeJavaScript('listen() && undefined');
+  window.page.send('news', 'heard');
+  await eventually(() => page.executeJavaScript('arrived.join()')).toContain('"heard"');
+  expect(await page.executeJavaScript('arrived.join()')).not.toContain('"unheard"');
+});
+
 test('the processes behind the window are known, each frame with its own', async () => {
   const { port } = await serve('<p>elsewhere</p>');
   const page = await show(`<iframe src="http://127.0.0.1:${port}/"></iframe>`);
