@@ -3,41 +3,57 @@ import { createServer } from 'node:http';
 import { createRequire } from 'node:module';
 import type { AddressInfo } from 'node:net';
 import { dirname, join, resolve } from 'node:path';
+import { text as readText } from 'node:stream/consumers';
 
 const usage = { input_tokens: 10, output_tokens: 1 };
 
-/** What the vendor's API streams around the pieces of an answer. */
-const BEGINNING = [
+/** What the vendor's API streams before the pieces of an answer. */
+const beginning = (id: string) => [
   {
     type: 'message_start',
-    message: { id: 'msg', type: 'message', role: 'assistant', model: 'm', content: [], usage },
+    message: { id, type: 'message', role: 'assistant', model: 'm', content: [], usage },
   },
   { type: 'content_block_start', index: 0, content_block: { type: 'text', text: '' } },
 ];
-const END = [
-  { type: 'content_block_stop', index: 0 },
-  { type: 'message_delta', delta: { stop_reason: 'end_turn', stop_sequence: null }, usage },
-  { type: 'message_stop' },
-];
 
-type Words = Iterable<string> | AsyncIterable<string>;
+/** It calls a tool after what it has said, and says nothing more until it has the result. */
+export interface ToolCall {
+  name: string;
+  input: object;
+}
+
+type Words = Iterable<string | ToolCall> | AsyncIterable<string | ToolCall>;
 
 /** Answers the environment in which an agent speaks with it, and how to end it. */
 export async function startModel(
   home: string,
-  speak: () => Words = () => ['Done.'],
+  speak: (request: string) => Words = () => ['Done.'],
 ): Promise<{ env: Record<string, string>; stop: () => void }> {
-  const model = createServer(async (_request, response) => {
+  let answers = 0;
+  const model = createServer(async (request, response) => {
+    const id = `msg_${++answers}`;
     response.writeHead(200, { 'content-type': 'text/event-stream' });
-    const send = (event: { type: string }) =>
+    const send = (event: { type: string; [field: string]: unknown }) =>
       response.write(`event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`);
-    BEGINNING.forEach(send);
-    for await (const text of speak()) {
+    beginning(id).forEach(send);
+    let index = 0;
+    for await (const piece of speak(await readText(request))) {
       if (response.destroyed) return;
-      const type = 'content_block_delta';
-      send({ type, index: 0, delta: { type: 'text_delta', text } } as { type: string });
+      if (typeof piece === 'string') {
+        send({ type: 'content_block_delta', index, delta: { type: 'text_delta', text: piece } });
+        continue;
+      }
+      send({ type: 'content_block_stop', index: index++ });
+      const content_block = { type: 'tool_use', id: `tool_${answers}`, name: piece.name, input: {} };
+      send({ type: 'content_block_start', index, content_block });
+      const delta = { type: 'input_json_delta', partial_json: JSON.stringify(piece.input) };
+      send({ type: 'content_block_delta', index, delta });
+      break;
     }
-    END.forEach(send);
+    send({ type: 'content_block_stop', index });
+    const stop_reason = index === 0 ? 'end_turn' : 'tool_use';
+    send({ type: 'message_delta', delta: { stop_reason, stop_sequence: null }, usage });
+    send({ type: 'message_stop' });
     response.end();
   });
   await new Promise<void>((listening) => model.listen(0, '127.0.0.1', listening));
