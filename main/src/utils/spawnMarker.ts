@@ -12,6 +12,8 @@ export const SPAWN_MARKER_INSTANCE_ENV = 'HALVORAN_INSTANCE';
 export const SPAWN_MARKER_WORKTREE_ENV = 'HALVORAN_WORKTREE';
 /** The agent for which the child works. */
 export const SPAWN_MARKER_KEY_ENV = 'HALVORAN_SPAWN_KEY';
+/** In its place for what a person starts in a terminal: an editor, or a session that shall outlive the program. */
+export const STARTED_BY_PERSON = 'person';
 
 /** What an agent's terminal of another instance hands down. Here it names foreign runs, or is a foreign key. */
 export const INHERITED_RUN_ENV_KEYS = [

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { STARTED_BY_PERSON } from '../../utils/spawnMarker';
 import { buildLiveInstanceSet, classify, type MarkedRow, mentionsPath, selectSweepSet } from './classify';
 
 const SELF = 'self';
@@ -24,13 +25,15 @@ interface Process extends Partial<Omit<MarkedRow, 'marker'>> {
   /** The instance that the marker names. */
   by?: string;
   in?: string;
+  /** Whom it works for, by the marker. */
+  for?: string;
 }
 
-function row({ by, in: worktree = WORKTREE, ...process }: Process): MarkedRow {
+function row({ by, in: worktree = WORKTREE, for: spawnKey, ...process }: Process): MarkedRow {
   return {
     ...{ ppid: 1, command: 'node', processType: 'unknown', worktreePath: null, owner: null },
     ...{ pcpu: 0, pmem: 0, etimeSeconds: 1 },
-    marker: by ? { instanceId: by, worktree } : null,
+    marker: by ? { instanceId: by, worktree, ...(spawnKey && { spawnKey }) } : null,
     ...process,
   };
 }
@@ -80,6 +83,15 @@ test('only what a crashed instance has marked may be swept', () => {
   const left = [row({ pid: 1, by: 'dead' }), row({ pid: 2, by: 'gone' }), row({ pid: 3, by: SELF })];
   const classified = classify(left, live, { knownWorktreePaths: new Set(['/repo']) });
   expect(selectSweepSet(classified).map(({ process }) => process.pid)).toEqual([1]);
+});
+
+test('what a person has started in a terminal goes on after a crash until it is ended by name', () => {
+  const left = verdicts(
+    { pid: 100, by: 'dead', for: STARTED_BY_PERSON, command: 'tmux' },
+    { pid: 101, ppid: 100, by: 'dead', for: STARTED_BY_PERSON, command: 'vim notes' },
+    { pid: 102, by: 'dead', for: 'panel' },
+  );
+  expect(left).toEqual(['100 suspected stray', '101 suspected stray', '102 orphan of dead']);
 });
 
 test('what runs on by itself is a stray, but not while something else looks after it', () => {

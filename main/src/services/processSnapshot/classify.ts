@@ -4,6 +4,7 @@ import type { ProcessOwner } from '../../../../shared/types/systemSnapshot';
 import { isWithin } from '../../utils/isWithin';
 import type { SpawnMarker } from '../../utils/processes/spawnMarkerReader';
 import { firstCommandToken } from '../../utils/processListing';
+import { STARTED_BY_PERSON } from '../../utils/spawnMarker';
 import type { InstanceRecord } from './instanceRecords';
 import type { SnapshotProcessRow } from './processSnapshotService';
 
@@ -89,10 +90,12 @@ export function classify(
       owner !== null ||
       [...knownWorktreePaths].some((path) => mentionsPath(command, path)),
   );
+  const isPersonsOwn = ({ spawnKey }: SpawnMarker) => spawnKey === STARTED_BY_PERSON;
   /** Left behind on purpose or not, by us or, in this project, by an instance of which no record tells. */
   const isStrayLike = ({ marker }: MarkedRow) =>
     marker !== null &&
     (marker.instanceId === selfInstanceId ||
+      (deadInstanceIds.has(marker.instanceId) && isPersonsOwn(marker)) ||
       (!isKnownInstance(marker.instanceId) &&
         [...knownWorktreePaths].some((path) => marker.worktree && isWithin(marker.worktree, path))));
   const isStray = (row: MarkedRow, ancestors: readonly Ancestor[]) =>
@@ -114,6 +117,7 @@ export function classify(
     if (marker && isOfAnother(row)) {
       const { instanceId } = marker;
       if (deadInstanceIds.has(instanceId)) {
+        if (isPersonsOwn(marker)) return suspected();
         return { bucket: 'orphan', sweepEligible: true, instanceId, ...verdict };
       }
       if (isKnownInstance(instanceId))

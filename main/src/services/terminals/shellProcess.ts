@@ -5,7 +5,7 @@ import { listProcessGroups } from '../../utils/processListing';
 import { endProcesses } from '../../utils/processTree';
 import { ShellDetector } from '../../utils/shellDetector';
 import { getShellPath } from '../../utils/shellPath';
-import { type Environment, stampSpawnMarker } from '../../utils/spawnMarker';
+import { type Environment, STARTED_BY_PERSON, stampSpawnMarker } from '../../utils/spawnMarker';
 
 /** What we use of a pseudo-terminal. */
 export interface PseudoTerminal {
@@ -58,7 +58,7 @@ export function spawnShell(
     ...INITIAL_SIZE,
     name: env.TERM, // the terminal library sets TERM to it
     cwd: folder,
-    env: stampSpawnMarker(env, folder),
+    env: stampSpawnMarker(env, folder, STARTED_BY_PERSON),
   });
   return { pty, shellType: shell.name };
 }

@@ -59,9 +59,7 @@ function Leftovers({ projectId, snapshot }: { projectId: number; snapshot: Syste
       {unused.length > 0 && <p className="mid">Nobody uses these any more.</p>}
       {unused.map(toRow)}
       {strays.length > 0 && (
-        <p className="mid">
-          An agent has left these running, perhaps on purpose. They go on until you end them.
-        </p>
+        <p className="mid">These were left running, perhaps on purpose. They go on until you end them.</p>
       )}
       {strays.map(toRow)}
       {selection ? (
