@@ -114,8 +114,15 @@ export interface TrackerAdapter {
   listNarrows(containerId: string): Promise<TrackerNarrow[]>;
   listStates(selection: TrackerSelection): Promise<TrackerState[]>;
   listFieldOptions(): Promise<TrackerFieldOptions>;
-  /** Those that changed at `sinceIso` or later, or all. */
-  listIssues(selection: TrackerSelection, sinceIso?: string): Promise<TrackerIssue[]>;
+  /**
+   * Those that changed at `sinceIso` or later, or all. Where each has to be asked for by itself, those that are settled
+   * are left out, and a `TrackerListingCutOffError` has what was read before a failure.
+   */
+  listIssues(
+    selection: TrackerSelection,
+    sinceIso?: string,
+    isSettled?: (issue: Pick<TrackerIssue, 'externalId' | 'updatedAt'>) => boolean,
+  ): Promise<TrackerIssue[]>;
   listIssueIds(selection: TrackerSelection): Promise<string[]>;
   /** Required where `requiresIdReconciliation` is true. */
   listIssueRevisions?(selection: TrackerSelection): Promise<IssueRevision[]>;

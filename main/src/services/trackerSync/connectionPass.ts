@@ -196,10 +196,12 @@ function writeOnceCompared({ db, writeBack }: PassDeps, connection: ConnectionRo
 }
 
 async function readChanges(deps: InboundDeps, connection: ConnectionRow, directions: Directions) {
-  const report = await runInboundSync(deps, connection, directions);
-  // Settings that changed meanwhile judge all issues anew, also those that the cursor has just passed.
-  const generation = getConnection(deps.db, connection.id)?.config_generation;
-  if (generation !== connection.config_generation)
-    updateConnectionSettings(deps.db, connection.id, { cursor_updated_at: null, cursor_external_id: null });
-  return report;
+  try {
+    return await runInboundSync(deps, connection, directions);
+  } finally {
+    // Settings that changed meanwhile judge all issues anew, also those that the cursor has just passed.
+    const generation = getConnection(deps.db, connection.id)?.config_generation;
+    if (generation !== connection.config_generation)
+      updateConnectionSettings(deps.db, connection.id, { cursor_updated_at: null, cursor_external_id: null });
+  }
 }

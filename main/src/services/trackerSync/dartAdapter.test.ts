@@ -86,7 +86,7 @@ test('a long board comes whole, finished tasks included, and waits where Dart as
   const titles = (await adapter().listIssues(onBoard('Ferry'))).map(({ title }) => title);
   expect(hasWaited).toBe(true);
   expect(titles).toHaveLength(129);
-  expect(titles.slice(0, 2)).toEqual(['Task 0', 'Task 2']);
+  expect([titles[0], titles.at(-1)]).toEqual(['Task 2', 'Task 0']); // by their last change
 });
 
 test('a task is read anew after it was written, and unset fields are cleared', async () => {

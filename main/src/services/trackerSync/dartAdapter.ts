@@ -17,10 +17,11 @@ import type {
   TrackerIssue,
   TrackerNarrow,
 } from './adapterTypes';
+import { type CursorKey, compareCursor } from './baseline';
 import { PROVIDER_CAPABILITIES } from './capabilities';
 import * as dart from './dartAnswers';
 import { groupDartboards, resolveCreateBoard, resolveRecoveryBoards, resolveScopeBoards } from './dartScope';
-import { TrackerApiError, TrackerAuthError } from './errors';
+import { TrackerApiError, TrackerAuthError, TrackerListingCutOffError } from './errors';
 import { deriveInitials } from './initials';
 import { splitSyncMarker, withSyncMarker } from './issueTexts';
 import { assertOk, contentOf, PatientListing, sendToTracker, type TrackerHttpOptions } from './trackerHttp';
@@ -88,11 +89,26 @@ export class DartAdapter implements TrackerAdapter {
     return { priorities, categories: types };
   }
 
-  async listIssues(selection: TrackerSelection, sinceIso?: string): Promise<TrackerIssue[]> {
-    const issues: TrackerIssue[] = [];
+  /** A board can have more tasks than Dart answers requests in a pass. */
+  async listIssues(
+    selection: TrackerSelection,
+    sinceIso?: string,
+    isSettled: (issue: CursorKey) => boolean = () => false,
+  ): Promise<TrackerIssue[]> {
+    const rows: dart.ConciseTask[] = [];
     for (const board of await this.boardsOf(selection))
-      issues.push(...(await this.listBoardIssues(board, sinceIso)));
-    return issues;
+      rows.push(...(await this.listChanged(board, sinceIso)));
+    const keys = rows.map(({ id, updatedAt }) => ({ id, externalId: id, updatedAt }));
+    const wanted = keys.filter((key) => !isSettled(key)).sort(compareCursor);
+    const tasks: (dart.Task | null)[] = [];
+    try {
+      return (await this.hydrate(wanted, tasks)).map(mapIssue);
+    } catch (error) {
+      const end = wanted.findIndex((_, index) => tasks[index] === undefined);
+      const issues = tasks.slice(0, end).flatMap((task) => (task ? mapIssue(task) : []));
+      if (!(error instanceof TrackerApiError) || issues.length === 0) throw error;
+      throw new TrackerListingCutOffError(error, issues);
+    }
   }
 
   async listIssueIds(selection: TrackerSelection): Promise<string[]> {
@@ -187,21 +203,25 @@ export class DartAdapter implements TrackerAdapter {
     return tasks;
   }
 
-  private async listBoardIssues(dartboard: string, sinceIso?: string): Promise<TrackerIssue[]> {
-    if (sinceIso === undefined) return (await this.hydrate(await this.paginate({ dartboard }))).map(mapIssue);
+  private async listChanged(dartboard: string, sinceIso?: string): Promise<dart.ConciseTask[]> {
+    if (sinceIso === undefined) return this.paginate({ dartboard });
     const since = Date.parse(sinceIso);
     if (Number.isNaN(since)) throw new TrackerApiError('dart', null, `"${sinceIso}" is no time`);
     // A second early, as nobody says whether the service counts the moment itself.
     const updated_at_after = new Date(since - 1000).toISOString();
     const rows = await this.paginate({ dartboard, updated_at_after });
-    const changed = rows.filter(({ updatedAt }) => Date.parse(updatedAt) >= since);
-    return (await this.hydrate(changed)).map(mapIssue);
+    return rows.filter(({ updatedAt }) => Date.parse(updatedAt) >= since);
   }
 
-  /** Whole tasks in place of listed ones, which lack the description. Those that are gone by now are left out. */
-  private async hydrate(rows: readonly dart.ConciseTask[]): Promise<dart.Task[]> {
+  /**
+   * Whole tasks in place of listed ones, which lack the description. Those that are gone by now are left out. `tasks`
+   * holds what was read so far, in the order of the rows.
+   */
+  private async hydrate(
+    rows: readonly Pick<dart.ConciseTask, 'id'>[],
+    tasks: (dart.Task | null)[] = [],
+  ): Promise<dart.Task[]> {
     const listing = new PatientListing();
-    const tasks: (dart.Task | null)[] = rows.map(() => null);
     let next = 0;
     const work = async () => {
       while (next < rows.length) {

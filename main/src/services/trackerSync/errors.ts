@@ -5,6 +5,7 @@ import {
 } from '../../../../shared/types/trackerSync';
 import { errorMessage } from '../../utils/errorMessage';
 import { HttpRequestError } from '../../utils/httpRequest';
+import type { TrackerIssue } from './adapterTypes';
 
 /** The tracker failed or refused. A failure whose outcome is open has no status. */
 export class TrackerApiError extends TrackerError {
@@ -21,6 +22,20 @@ export class TrackerApiError extends TrackerError {
     options?: ErrorOptions,
   ) {
     super(`[${provider}] ${message}`, options);
+  }
+}
+
+/** A listing that broke off after it had read the issues whose last change is the oldest. */
+export class TrackerListingCutOffError extends TrackerApiError {
+  override name = 'TrackerListingCutOffError';
+
+  constructor(
+    { provider, status, message, retryAfterMs }: TrackerApiError,
+    readonly issues: TrackerIssue[],
+  ) {
+    const reason = message.replace(`[${provider}] `, '');
+    const outcome = `${issues.length} issues were read before, and the next pass goes on after them`;
+    super(provider, status, `${reason}; ${outcome}`, retryAfterMs);
   }
 }
 

@@ -7,6 +7,8 @@ import { TASK_ALL_CHANNEL, taskChangeEvents } from '../../orchestrator/taskChang
 import { composeBaselineJson } from './baseline';
 import { formClientKey } from './clientKeys';
 import { listConflictSummaries, resolveConflictChoice } from './conflictRulings';
+import { DartAdapter } from './dartAdapter';
+import type { TrackerApiError } from './errors';
 import { runInboundSync } from './inboundSync';
 import { enqueueOutbox, resolveOutbox, updateBaseline, upsertLink } from './store';
 import type { Directions } from './syncContext';
@@ -74,6 +76,33 @@ describe('new issues', () => {
     expect(await pass()).toMatchObject({ updated: 1 });
     expect(itemOf(early).title).toBe('Late news');
     expect(project.connection().cursor_updated_at).toBe(cursor);
+  });
+
+  test('come in part by part where the tracker takes too few requests for all', async () => {
+    const source = { containerId: 'Ferry', narrowId: 'all', narrowKind: 'all' };
+    project = await trackedProject({ provider: 'dart', source_json: JSON.stringify(source) });
+    const { trackers, deps } = project;
+    for (let number = 0; number < 40; number++) file(`Task ${number}`);
+    const counts: number[] = [];
+    const statuses: unknown[] = [];
+    for (let passes = 1; passes <= 3; passes++) {
+      trackers.limit = { requests: passes * 20, inMs: 600_000 };
+      const adapter = new DartAdapter({ apiKey: trackers.apiKey, origin: trackers.addressOf('dart') });
+      const reading = runInboundSync({ ...deps, adapter }, project.connection(), {
+        pull: true,
+        status: 'runs',
+      });
+      statuses.push(
+        await reading.then(
+          () => 'done',
+          ({ status }: TrackerApiError) => status,
+        ),
+      );
+      counts.push(countItems());
+    }
+    expect([statuses, counts[2]]).toEqual([[429, 429, 'done'], 40]);
+    expect(counts[0]).toBeGreaterThan(10);
+    expect(counts[1]).toBeGreaterThan(counts[0]! + 10);
   });
 
   test('come in once, whichever connection sees them first', async () => {

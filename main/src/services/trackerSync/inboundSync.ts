@@ -1,6 +1,7 @@
 import { Breaths } from '../../utils/workSlices';
 import type { TrackerIssue } from './adapterTypes';
 import { type CursorKey, compareCursor, computeSince, cursorOf, OVERLAP_WINDOW_MS } from './baseline';
+import { TrackerListingCutOffError } from './errors';
 import { IssueImporter } from './issueImport';
 import { syncLinkedIssue, undoInterruptedMerges } from './linkedIssue';
 import { type ConnectionRow, getLinkByExternal, hasUnresolvedWrite, updateConnectionSettings } from './store';
@@ -24,11 +25,18 @@ export async function runInboundSync(
 ): Promise<InboundReport> {
   undoInterruptedMerges(deps, connection.id);
   const ctx = await openContext(deps, connection, directions);
-  const listed = await deps.adapter.listIssues(ctx.selection, computeSince(connection));
   const cursor = cursorOf(connection);
   const seen = settledIssues(deps.db, connection);
-  const isKnown = (issue: TrackerIssue) =>
+  const isKnown = (issue: CursorKey) =>
     seen.get(issue.externalId) === issue.updatedAt || (cursor !== null && compareCursor(issue, cursor) === 0);
+  let cutOff: TrackerListingCutOffError | undefined;
+  const listed = await deps.adapter
+    .listIssues(ctx.selection, computeSince(connection), isKnown)
+    .catch((error: unknown) => {
+      if (!(error instanceof TrackerListingCutOffError)) throw error;
+      cutOff = error;
+      return error.issues;
+    });
 
   const importer = new IssueImporter(ctx);
   const breaths = new Breaths();
@@ -49,6 +57,7 @@ export async function runInboundSync(
     });
     forgetBefore(seen, Date.parse(last.updatedAt) - OVERLAP_WINDOW_MS);
   }
+  if (cutOff) throw cutOff;
   return ctx.report;
 }
 
