@@ -12,7 +12,7 @@ const root = fileURLToPath(new URL('..', import.meta.url));
 const source = join(root, 'main/src');
 
 /** Files that are started by themselves, as a process or as a worker. */
-const ENTRIES = ['index.ts', 'services/databaseBackupWorker.ts'];
+const ENTRIES = ['index.ts', 'toolRunner.ts', 'services/databaseBackupWorker.ts'];
 
 /** Scripts that agents start, each whole by itself. They stay where `shippedFile()` finds them by their path. */
 const AGENT_SCRIPTS = [

@@ -5,6 +5,9 @@ import { watchGitFolder } from '../services/fileWatch';
 import { resolveGitRefToSha } from '../services/git';
 import { GitFileWatcher } from '../services/gitFileWatcher';
 import { GitStatusManager } from '../services/gitStatusManager';
+import { runToolsWith } from '../utils/commandRunner';
+import { ToolRunner } from '../utils/runElsewhere';
+import { shippedFile } from '../utils/shippedFile';
 import type { BootHooks } from './bootStep';
 
 declare module '../ipc/services' {
@@ -59,6 +62,7 @@ export function followWorktrees(services: AppServices): BootHooks {
 
   return {
     afterFirstPaint() {
+      runToolsWith(new ToolRunner(shippedFile('toolRunner.js')));
       for (const { id, worktree_path } of databaseService.getAllSessions()) follow(id, worktree_path);
     },
     stop() {

@@ -2,9 +2,11 @@
  * Runs git and other command-line tools, always with a list of arguments and never through a shell, with the
  * PATH of the user's own shell.
  */
-import { type ChildProcess, execFile, spawnSync } from 'node:child_process';
+import { type ChildProcess, spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { captureRun, type RunEnd, type ToolRun } from './captureRun';
 import { resolveGitCommand } from './gitExecutable';
+import type { ToolRunner } from './runElsewhere';
 import { getShellPath } from './shellPath';
 import { type Environment, stampSpawnMarker } from './spawnMarker';
 
@@ -60,7 +62,7 @@ export class RunFailure extends Error implements CapturedOutput {
   readonly stdout: string;
   readonly stderr: string;
 
-  constructor(command: string, directory: string, args: readonly string[], outcome: Outcome) {
+  constructor(command: string, directory: string, args: readonly string[], outcome: Omit<RunEnd, 'isDone'>) {
     const commandLine = [command, ...args].join(' ');
     const said = outcome.stderr.trim() || outcome.cause?.message || '';
     // The system speaks of the program then, which is there.
@@ -76,13 +78,6 @@ export class RunFailure extends Error implements CapturedOutput {
     this.stdout = outcome.stdout;
     this.stderr = outcome.stderr;
   }
-}
-
-interface Outcome extends CapturedOutput {
-  code?: number | string | null;
-  killed: boolean;
-  signal?: string | null;
-  cause?: Error;
 }
 
 /** Blocks the whole program until git ends. For short questions on the way to an answer. */
@@ -141,7 +136,7 @@ export async function runGitExit(
   }
 }
 
-export function runToolCapture(
+export async function runToolCapture(
   executable: string,
   directory: string,
   args: readonly string[],
@@ -149,36 +144,29 @@ export function runToolCapture(
 ): Promise<CapturedOutput> {
   const { env, maxBuffer = DEFAULT_MAX_BUFFER, onSpawn, timeout, signal, killSignal } = options;
   const { windowsVerbatimArguments } = options;
-  const settings = {
-    cwd: directory,
-    encoding: 'utf8' as const,
+  const run: ToolRun = {
+    executable,
+    args,
+    directory,
     env: childEnv(directory, env),
     maxBuffer,
     timeout,
-    signal,
     killSignal,
     windowsVerbatimArguments,
-    windowsHide: true,
   };
-  return new Promise((resolve, reject) => {
-    const child = execFile(executable, args, settings, (error, stdout, stderr) => {
-      // A tool that was told to stop may still report success, with half of its output.
-      if (!error && !child.killed) return resolve({ stdout, stderr });
-      if (error?.name === 'AbortError') return reject(error);
-      reject(
-        new RunFailure(executable, directory, args, {
-          code: error?.code,
-          killed: child.killed && error?.code !== 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER',
-          signal: error?.signal,
-          stdout,
-          stderr,
-          cause: error ?? undefined,
-        }),
-      );
-    });
-    onSpawn?.(child);
-    child.stdin?.end(); // nobody will ever type an answer
-  });
+  const end = await (runner?.isAlive && !onSpawn
+    ? runner.run(run, signal)
+    : captureRun(run, signal, onSpawn));
+  const { stdout, stderr } = end;
+  if (end.isDone) return { stdout, stderr };
+  throw new RunFailure(executable, directory, args, end);
+}
+
+let runner: ToolRunner | undefined;
+
+/** From now on this starts all tools whose child nobody asks for. */
+export function runToolsWith(other: ToolRunner): void {
+  runner = other;
 }
 
 /** The program's own environment with the PATH of the login shell, and `callerEnv` on top. */

@@ -5,6 +5,7 @@
  *   halvoranDirectory, buildVariant, hostApplication   where the program keeps its files, and what kind of build it is
  *   spawnMarker, instanceRecord, dataDirectories       how instances that run side by side tell each other apart
  *   commandRunner                                      git and other tools, without a shell
+ *   runElsewhere                                       the process that starts them in place of this one
  *   shellPath, loginShell, executables                 the PATH of the user's own shell, and what lies on it
  *   shellDetector, shellEscape, powerShell             the few command lines that do need a shell
  *   scriptRuntime, cliRuntimeScript                    a Node for helper scripts and for agents that are scripts
