@@ -1,66 +1,79 @@
-/** How much later a person sees the first sign of their agent than somebody who runs it by hand. */
+/** How much later a person reads the first word of their agent than somebody who runs the same agent by hand. */
 import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { query } from '@anthropic-ai/claude-agent-sdk';
+import { setTimeout as wait } from 'node:timers/promises';
+import { type Options, query } from '@anthropic-ai/claude-agent-sdk';
+import type { ClaudeCodeManager } from '../main/src/services/panels/claude';
 import type { Requests } from '../shared/bridge';
 import { installedClaude, startModel } from './tools/claude';
 import { median, report } from './tools/measure';
 
-const MESSAGES = 10;
+const CHATS = 9;
+/** People read and write between two messages. Meanwhile the program looks at what has changed. */
+const PAUSE_MS = 2_000;
 
 const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
 const repository = join(folder, 'project');
 const ada = ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com'];
 execFileSync('git', ['init', '--quiet', repository]);
 execFileSync('git', [...ada, '-C', repository, 'commit', '--quiet', '--allow-empty', '--message=First']);
-const claude = installedClaude();
 const model = await startModel(folder);
+for (const name of Object.keys(process.env)) delete process.env[name];
+Object.assign(process.env, model.env, { HALVORAN_DIR: folder });
+writeFileSync(join(folder, 'config.json'), JSON.stringify({ claudeExecutablePath: installedClaude() }));
+
+const print = console.log;
+console.log = console.info = console.debug = () => {}; // the program tells what it does
+const { databaseService, ask, ...services } = await startProgram();
+const claudeCodeManager = services.claudeCodeManager as ClaudeCodeManager;
 try {
-  const direct = await measureDirectly();
-  const print = console.log;
-  console.log = console.info = console.debug = () => {}; // the program tells what it does
-  const more = (await measureChats()) - direct;
+  const chats = await openChats();
+  const first: Comparison = { ours: [], bare: [] };
+  const later: Comparison = { ours: [], bare: [] };
+  // In turns, so that a busy moment of the machine meets both.
+  for (const panelId of chats) {
+    await wait(PAUSE_MS);
+    first.ours.push(await firstWordInChat(panelId));
+    const options = claudeCodeManager.sdkRuns.get(panelId)?.options;
+    await wait(PAUSE_MS);
+    later.ours.push(await firstWordInChat(panelId));
+    await claudeCodeManager.killProcess(panelId);
+    await wait(PAUSE_MS);
+    // An agent that knows the folder already starts faster.
+    const cwd = join(folder, `bare-${panelId}`);
+    execFileSync('git', ['-C', repository, 'worktree', 'add', '--quiet', '--detach', cwd]);
+    const bare = await firstWordsOfBareAgent({ ...options, cwd, abortController: new AbortController() });
+    first.bare.push(bare.first);
+    later.bare.push(bare.later);
+  }
   console.log = print;
-  report(
-    `first sign of an agent in a chat, after that of a bare one (${direct.toFixed(0)} ms)`,
-    more,
-    100,
-    1,
-  );
+  const start = median(first.bare);
+  for (const [name, { ours, bare }] of Object.entries({ first, later })) {
+    const what = `what a chat adds to the ${median(bare).toFixed(0)} ms until the ${name} answer of a bare agent`;
+    report(`${what}, against its start`, median(ours) - median(bare), start, 0.08);
+  }
 } finally {
+  await claudeCodeManager.killAllProcesses();
+  databaseService.close();
   model.stop();
   rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
 }
 process.exit();
 
-async function measureDirectly(): Promise<number> {
-  const times: number[] = [];
-  for (let message = 0; message < MESSAGES; message++) {
-    const start = performance.now();
-    const options = { pathToClaudeCodeExecutable: claude, cwd: repository, env: model.env };
-    for await (const _ of query({ prompt: 'go', options })) {
-      times.push(performance.now() - start);
-      break;
-    }
-  }
-  return median(times);
+interface Comparison {
+  ours: number[];
+  bare: number[];
 }
 
-/** Through the handler that the page calls, up to the moment at which the page is told. */
-async function measureChats(): Promise<number> {
-  for (const name of Object.keys(process.env)) delete process.env[name];
-  Object.assign(process.env, model.env, { HALVORAN_DIR: folder });
-  writeFileSync(join(folder, 'config.json'), JSON.stringify({ claudeExecutablePath: claude }));
+async function startProgram() {
   const { BOOT_SLOTS, runBootSlots } = await import('../main/src/boot/bootSteps'); // reads the environment
   const { createAppServices } = await import('../main/src/ipc/services');
   const { createShell } = await import('../main/src/shell');
-
   const shell = createShell({ dataDirectory: folder, headless: true });
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
-  const { messaging } = shell;
-  messaging.handle = (channel, handler) => void handlers.set(channel, handler as never);
+  shell.messaging.handle = (channel, handler) => void handlers.set(channel, handler as never);
   const ask = async <Channel extends keyof Requests>(
     channel: Channel,
     ...args: Parameters<Requests[Channel]>
@@ -72,27 +85,65 @@ async function measureChats(): Promise<number> {
   const services = Object.assign(createAppServices(), { shell, getMainWindow: () => null, rpcContext: {} });
   const slots = BOOT_SLOTS.filter(({ name }) => name !== 'window');
   await runBootSlots(slots, services, [], false);
+  return { ...services, ask };
+}
 
+async function openChats(): Promise<string[]> {
   const { id: projectId } = await ask('projects:create', { name: 'Bench', path: repository });
-  const times: number[] = [];
-  for (let message = 0; message < MESSAGES; message++) {
-    const { sessionId } = await ask('sessions:create-quick', {
-      projectId: Number(projectId),
-      substrate: 'sdk',
-    });
-    const { id: panelId } = await ask('panels:create', { sessionId, type: 'claude' });
-    const start = performance.now();
-    const firstSign = new Promise<void>((heard) => {
-      services.claudeCodeManager.on('output', ({ panelId: speaker, data }) => {
-        // The first piece is our own, and says only that the turn begins.
-        if (speaker === panelId && (data as { type: string }).type !== 'session_info') heard();
-      });
-    });
-    await ask('panels:continue', panelId, 'go');
-    await firstSign;
-    times.push(performance.now() - start);
+  const chats: string[] = [];
+  while (chats.length < CHATS) {
+    const session = { projectId: Number(projectId), substrate: 'sdk' } as const;
+    const { sessionId } = await ask('sessions:create-quick', session);
+    chats.push((await ask('panels:create', { sessionId, type: 'claude' })).id);
   }
-  await services.claudeCodeManager.killAllProcesses();
-  services.databaseService.close();
-  return median(times);
+  return chats;
+}
+
+/** From the request of the page up to the moment at which the page is told. */
+async function firstWordInChat(panelId: string): Promise<number> {
+  const start = performance.now();
+  let firstWord = 0;
+  await new Promise<void>((over) => {
+    const hear = ({ panelId: speaker, data }: { panelId: string; data?: unknown }) => {
+      if (speaker === panelId && isWord(data)) firstWord ||= performance.now() - start;
+    };
+    claudeCodeManager.on('output', hear);
+    claudeCodeManager.once('exit', () => {
+      claudeCodeManager.off('output', hear);
+      over();
+    });
+    void ask('panels:continue', panelId, 'go');
+  });
+  return firstWord;
+}
+
+async function firstWordsOfBareAgent(options: Options): Promise<{ first: number; later: number }> {
+  const { createPersistentPromptInput } = await import(
+    '../main/src/services/panels/claude/streamingPromptInput'
+  );
+  const input = createPersistentPromptInput('go');
+  const words: number[] = [];
+  let start = performance.now();
+  let isHeard = false;
+  for await (const message of query({ prompt: input.stream, options })) {
+    if (isWord(message) && !isHeard) {
+      isHeard = true;
+      words.push(performance.now() - start);
+    }
+    if (message.type !== 'result') continue;
+    if (words.length === 2) input.close();
+    else {
+      await wait(PAUSE_MS);
+      isHeard = false;
+      start = performance.now();
+      input.push('go');
+    }
+  }
+  const [first = 0, later = 0] = words;
+  return { first, later };
+}
+
+function isWord(message: unknown): boolean {
+  const { type, event } = message as { type?: string; event?: { type: string } };
+  return type === 'stream_event' && event?.type === 'content_block_delta';
 }
