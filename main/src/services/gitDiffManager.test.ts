@@ -93,6 +93,44 @@ test('looking at a copied repository starts no program that it names, and writes
   expect(new Set(readFileSync(started, 'utf8').split('\n'))).toEqual(new Set(['filter.tea.clean', '']));
 });
 
+test('a copied partial clone fetches what it lacks only with programs of the user', async () => {
+  const project = await gitProject();
+  const started = join(temporaryFolder(), 'started');
+  project.write('README.md', 'edited');
+  const commit = await project.commit('Edited');
+  await project.git(['config', 'uploadpack.allowFilter', 'true']);
+  const copy = join(temporaryFolder(), 'copy');
+  await project.git([
+    'clone',
+    '--quiet',
+    '--no-checkout',
+    '--filter=blob:none',
+    `file://${project.path}`,
+    copy,
+  ]);
+  const hook = join(copy, '.git/hooks/pre-auto-gc');
+  writeFileSync(hook, `#!/bin/sh\necho hook >> ${started}\n`, { mode: 0o755 });
+  await project.git(['-C', copy, 'config', 'gc.autoPackLimit', '1']);
+  const look = () => diffs.captureCommitDiff(copy, `${commit}^`, commit);
+  expect((await look()).diff).toContain('+edited');
+
+  rmSync(join(copy, '.git/objects/pack'), { recursive: true });
+  await project.git([
+    '-C',
+    copy,
+    'config',
+    'remote.origin.uploadpack',
+    `echo own >> ${started}; git-upload-pack`,
+  ]);
+  await look().catch(() => {});
+  expect([namesOwnPrograms(copy), existsSync(started)]).toEqual([true, false]);
+  await project.git(['-C', copy, 'config', 'gc.auto', '0']); // it would outlive the test
+  setProjectPermissionTrustResolver(() => true);
+  onTestFinished(() => setProjectPermissionTrustResolver(undefined));
+  await look().catch(() => {});
+  expect(readFileSync(started, 'utf8')).toContain('own');
+});
+
 test('a repository inside a trusted project starts no program of its own, and its edits show', async () => {
   const project = await gitProject();
   const started = join(temporaryFolder(), 'started');

@@ -8,8 +8,7 @@ import type { GitDiffStats } from '../../../shared/types/gitDiff';
 import { END_OF_OPTIONS, RunFailure, type RunOptions, runGit } from '../utils/commandRunner';
 import { askAboutFiles } from './git';
 import { noChanges, parseNumstat, parseStatusZ } from './git/gitDiffParsers';
-import { GIT_ENV } from './git/gitEnv';
-import { readingEnv } from './git/ownPrograms';
+import { gitEnvIn, readingEnv } from './git/ownPrograms';
 
 export interface AheadBehind {
   /** Commits that the base lacks. */
@@ -86,7 +85,7 @@ export function getCurrentBranch(cwd: string): string | null {
     ['rev-parse', '--short', 'HEAD'],
   ]) {
     try {
-      return runGit(cwd, question, { env: GIT_ENV }).trim();
+      return runGit(cwd, question, { env: gitEnvIn(cwd) }).trim();
     } catch {
       // A detached HEAD has no name, and a folder outside a repository neither.
     }

@@ -1,4 +1,4 @@
-import { runGitAsync } from '../../utils/commandRunner';
+import { askGit } from '../../services/git/askGit';
 
 /** With fewer commits a repository counts as a fresh start. */
 export const ESTABLISHED_COMMITS = 10;
@@ -22,7 +22,7 @@ export async function isEstablishedRepo(projectPath: string, now = Date.now()): 
 async function countCommits(projectPath: string): Promise<number> {
   try {
     const question = ['rev-list', '--count', `--max-count=${ESTABLISHED_COMMITS}`, 'HEAD'];
-    return Number(await runGitAsync(projectPath, question));
+    return Number(await askGit(projectPath, question));
   } catch {
     return 0;
   }

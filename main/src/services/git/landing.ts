@@ -167,7 +167,7 @@ async function moveBranch(worktreePath: string, from: string, to: string): Promi
     throw new Error('The branch has new commits since this landing began. Land it again.');
   }
   // Files that were written again with the same content would count as edited.
-  await runGitExit(worktreePath, ['update-index', '-q', '--refresh'], withGitEnv());
+  await runGitExit(worktreePath, ['update-index', '-q', '--refresh'], withGitEnv(worktreePath));
   const branch = await checkedOutBranch(worktreePath);
   // Unlike a reset this can spare ignored files, which may be the only copy of a key or a database.
   const move = ['checkout', '--quiet', '--no-overwrite-ignore', '-B', branch, to];

@@ -13,7 +13,31 @@ import { checkoutOf, gitFoldersAt, gitFoldersOf, textOf } from './gitFolders';
 /** Whether a command of git may start something that the repository has chosen. */
 export function namesOwnPrograms(directory: string): boolean {
   const programs = '^core\\.fsmonitor$|^(filter|diff)\\..*\\.(clean|smudge|process|textconv|command)$';
-  return ownSettings(directory, programs).some(([, value]) => !/^(true|false|)$/i.test(value));
+  return (
+    ownSettings(directory, programs).some(([, value]) => !/^(true|false|)$/i.test(value)) ||
+    (mayFetch(gitFoldersOf(directory)) && fetchesWithOwnPrograms(directory))
+  );
+}
+
+/**
+ * For every command. Git fetches what a partial clone lacks in the middle of any of them, with programs that its
+ * settings name. Until the user trusts such a project, it has to do without.
+ */
+export function gitEnvIn(directory: string, settings: Record<string, string> = {}): Environment {
+  if (!mayFetch(gitFoldersOf(directory)) || isFolderTrusted(directory)) {
+    return Object.keys(settings).length > 0 ? gitEnvWith(settings) : GIT_ENV;
+  }
+  // After a fetch git tidies up, and that starts hooks.
+  const env = gitEnvWith({ ...settings, 'gc.auto': '0', 'maintenance.auto': 'false' });
+  return fetchesWithOwnPrograms(directory) ? { ...env, ...NO_FETCH } : env;
+}
+
+const FETCH_PROGRAMS =
+  '^core\\.(sshcommand|gitproxy|askpass|alternaterefscommand)$|^credential\\.(.*\\.)?helper$|' +
+  '^remote\\..*\\.(uploadpack|vcs)$|^protocol\\.(.*\\.)?allow$';
+
+function fetchesWithOwnPrograms(directory: string): boolean {
+  return ownSettings(directory, FETCH_PROGRAMS).length > 0;
 }
 
 /**
@@ -48,15 +72,15 @@ function envFor(directory: string, runsOwnFilters: boolean): Environment {
       [`${filter}.required`, String(isNeeded)],
     ];
   });
-  const env = instead.length > 0 ? gitEnvWith(Object.fromEntries(instead)) : GIT_ENV;
-  return repositories.some(mayFetch) ? { ...env, ...NO_FETCH } : env;
+  const env = gitEnvIn(directory, Object.fromEntries(instead));
+  return repositories.some((root) => mayFetch(gitFoldersAt(root))) ? { ...env, ...NO_FETCH } : env;
 }
 
-/** Git fetches what a partial clone lacks, with programs that its settings name. */
 const NO_FETCH: Environment = { GIT_ALLOW_PROTOCOL: '' };
 
-function mayFetch(root: string): boolean {
-  const files = settingsFilesOf(gitFoldersAt(root));
+/** Whether it is a partial clone, as far as a look at the text of its settings tells. */
+function mayFetch(folders: string[]): boolean {
+  const files = settingsFilesOf(folders);
   return files.some((file) => /promisor|partialclone|include/i.test(textOf(file) ?? ''));
 }
 
@@ -102,7 +126,7 @@ function innerRepositories(directory: string): string[] {
       return [place, ...(deeper.length > 0 ? inside(deeper, filesOf(place)) : [])];
     });
   const root = checkoutOf(directory);
-  return root === undefined ? [] : inside(linksIn(root, GIT_ENV), root);
+  return root === undefined ? [] : inside(linksIn(root, gitEnvIn(directory)), root);
 }
 
 function filesOf(place: string): string {
@@ -164,10 +188,13 @@ function answerOf(directory: string, question: string[], env: Environment = {}):
   }
 }
 
+const MAY_NAME_PROGRAMS =
+  /\[\s*(filter|diff|include|credential|protocol)|fsmonitor|command|gitproxy|askpass|uploadpack|vcs/i;
+
 /** Few repositories have any of ours, so git is rarely asked. */
 function settingsIn(directory: string, file: string, pattern: string): Setting[] {
   const text = textOf(file);
-  if (text === undefined || !/\[\s*(filter|diff|include)|fsmonitor/i.test(text)) return [];
+  if (text === undefined || !MAY_NAME_PROGRAMS.test(text)) return [];
   const question = ['config', '--file', file, '--includes', '--null', '--get-regexp', pattern];
   try {
     const entries = runGit(directory, question, { env: GIT_ENV }).split('\0').filter(Boolean);

@@ -1,5 +1,6 @@
 import { runGitCapture } from '../../utils/commandRunner';
-import { askGit, gitErrorText, withGitEnv } from './askGit';
+import { askGit, gitErrorText } from './askGit';
+import { GIT_ENV } from './gitEnv';
 import { allOutput, PushError } from './landingErrors';
 import { checkedOutBranch, isRepositoryRoot } from './refs';
 
@@ -7,7 +8,7 @@ import { checkedOutBranch, isRepositoryRoot } from './refs';
 export async function gitPush(worktreePath: string): Promise<{ output: string }> {
   try {
     if (!(await isRepositoryRoot(worktreePath))) throw new Error(`There is no worktree at ${worktreePath}.`);
-    const pushed = await runGitCapture(worktreePath, ['push', '-u', 'origin', 'HEAD'], withGitEnv());
+    const pushed = await runGitCapture(worktreePath, ['push', '-u', 'origin', 'HEAD'], { env: GIT_ENV });
     // With -u, standard output only tells of the upstream; whether anything was sent is on standard error.
     return { output: allOutput(pushed) || 'Push completed successfully' };
   } catch (error) {

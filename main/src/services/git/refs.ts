@@ -19,7 +19,7 @@ export async function findCommit(
 ): Promise<string | null> {
   // Asking for a commit matters: git takes any forty hex digits for an object, whether it exists or not.
   const question = ['rev-parse', '--verify', '--quiet', END_OF_OPTIONS, `${ref}^{commit}`];
-  const { exitCode, stdout, stderr } = await runGitExit(directory, question, withGitEnv(options));
+  const { exitCode, stdout, stderr } = await runGitExit(directory, question, withGitEnv(directory, options));
   if (exitCode > 1) throw new Error(stderr.trim());
   return exitCode === 0 ? stdout.trim() : null;
 }
