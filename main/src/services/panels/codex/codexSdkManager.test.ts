@@ -234,6 +234,17 @@ test('a used-up limit ends the turn once, in words', async () => {
   expect(codex.events.exit).toMatchObject([{ exitCode: 1 }]);
 });
 
+test('a Codex that somebody has killed says so, in words', async () => {
+  const codex = await codexLane(() => ({ delayMs: 60_000 }));
+  const outcome = codex.chat('Work').catch(String);
+  await eventually(() => codex.model.requests.length).toBeGreaterThan(0);
+  for (const pid of pids(codex)) process.kill(pid, 'SIGKILL');
+  expect(await outcome).toContain('Codex ended in the middle of its work');
+  expect(results(codex)).toMatchObject([
+    { is_error: true, result: expect.stringContaining('Codex ended in the middle of its work') },
+  ]);
+});
+
 test('nothing that a repository brings for Codex counts before the user trusts it', async () => {
   const codex = await codexLane((request) =>
     answersToolCall(request) ? 'Done.' : command('echo x > x.txt'),

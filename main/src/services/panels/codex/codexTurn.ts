@@ -12,6 +12,7 @@ import { errorMessage } from '../../../utils/errorMessage';
 import { displayAgentModelSelection } from '../agentModelContext';
 import type { AgentEventsSink, CliSpawnOutcome } from '../cli/AbstractCliManager';
 import { speakerOf } from '../cli/turnLaneManager';
+import { AppServerEndedError, AppServerExitedError } from './appServer/errors';
 import {
   buildResultEvent,
   CODEX_EVENT_SOURCE,
@@ -81,7 +82,8 @@ export class CodexTurn implements BoundTurn {
     }
     try {
       return await this.end;
-    } catch (error) {
+    } catch (thrown) {
+      const error = inPlainWords(thrown);
       if (!this.hasResult) this.emitFailure(errorMessage(error));
       throw error;
     } finally {
@@ -252,4 +254,11 @@ export class CodexTurn implements BoundTurn {
         ),
     };
   }
+}
+
+/** Somebody has ended Codex, or it has crashed. What it said last tells more, if it said anything. */
+function inPlainWords(error: unknown): unknown {
+  if (!(error instanceof AppServerEndedError || error instanceof AppServerExitedError)) return error;
+  const lastWords = error.cause ? `: ${errorMessage(error.cause)}` : '. Your next message starts it again.';
+  return new Error(`Codex ended in the middle of its work${lastWords}`, { cause: error });
 }

@@ -8,6 +8,7 @@ import { signalTree } from '../../../../utils/processTree';
 import { TextTail } from '../../../../utils/textTail';
 import { FLOODED, FloodWatch, readInTurns } from '../../floodWatch';
 import {
+  AppServerEndedError,
   AppServerExitedError,
   AppServerProtocolError,
   AppServerRpcError,
@@ -258,8 +259,7 @@ export class CodexAppServerClient {
       this.fail(new AppServerProtocolError('Codex app-server stdout ended with an incomplete frame'));
       return;
     }
-    const message = 'Codex app-server stdout ended before the process exited';
-    this.fail(new AppServerTransportError(message, this.lastWords()));
+    this.fail(new AppServerEndedError(this.lastWords()));
   }
 
   private readLine(line: string): void {

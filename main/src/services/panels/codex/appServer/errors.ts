@@ -3,6 +3,13 @@ export class AppServerTransportError extends Error {
   override readonly name = 'AppServerTransportError';
 }
 
+/** The same as an exit, only that its output ended first. */
+export class AppServerEndedError extends AppServerTransportError {
+  constructor(options?: ErrorOptions) {
+    super('Codex app-server stdout ended before the process exited', options);
+  }
+}
+
 /** One side broke the rules of the protocol. */
 export class AppServerProtocolError extends Error {
   override readonly name = 'AppServerProtocolError';
