@@ -21,7 +21,7 @@ export function useToolState(provider: AgentProvider): ToolState {
   if (useQuery(versionQuery).data?.isDemo) {
     return { mark: 'done', markLabel: 'Ready', note: 'played by the demonstration' };
   }
-  if (error) return { mark: 'idle', markLabel: 'Not here', note: reasonOf(error) };
+  if (error) return { mark: 'idle', markLabel: 'Not known', note: reasonOf(error) };
   if (!data) return { mark: 'check', markLabel: 'Being looked for', note: 'Looking for it' };
   return toolState(data);
 }

@@ -32,9 +32,10 @@ import type {
   OwnedProcess,
   PtyHandle,
 } from './cliContract';
+import { TOO_SLOW } from './cliVersionProbe';
 import {
+  adviceIfInstalled,
   type FailureNotice,
-  interpreterAdvice,
   lastOutput,
   runtimeFailure,
   startupFailure,
@@ -288,7 +289,7 @@ export abstract class AbstractCliManager<
   }
 
   missingInterpreterAdvice(error?: string): string | null {
-    return interpreterAdvice(this.getCliToolName(), error);
+    return adviceIfInstalled(this.getCliToolName(), error);
   }
 
   /** Agents that start together share one look. */
@@ -311,7 +312,8 @@ export abstract class AbstractCliManager<
     const isSame = changedAt !== undefined && changedAt === this.knownToolChangedAt;
     const result = !found.available && known && isSame ? known : found;
     this.knownToolChangedAt = result.available && result.path ? changeTimeOf(result.path) : undefined;
-    this.availabilityCache = { result, timestamp: Date.now() };
+    const isKnown = !result.error?.includes(TOO_SLOW); // it may answer the next time
+    this.availabilityCache = { result, timestamp: isKnown ? Date.now() : 0 };
     return result;
   }
 

@@ -2,7 +2,8 @@ import { chmodSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../../../../test/builders';
-import { describeMissingInterpreter, probeCliVersion } from './cliVersionProbe';
+import { describeMissingInterpreter, probeCliVersion, runCommandWithin } from './cliVersionProbe';
+import { ownToolUnavailable } from './failureTexts';
 
 function tool(text: string): string {
   const path = join(temporaryFolder(), 'tool.cmd'); // an ending like any other off Windows
@@ -37,4 +38,12 @@ test('a missing interpreter is named, another failure keeps its own words', asyn
     describeMissingInterpreter('Command failed: x --version\nenv: node: No such file or directory\n'),
   ).toBe('node');
   expect(describeMissingInterpreter(undefined)).toBeNull();
+});
+
+test('a tool that takes too long counts as slow, and not as missing', async () => {
+  const probe = probeCliVersion(tool('#!/bin/sh\nexec sleep 30'), process.env, runCommandWithin(200));
+  const failure = await probe.catch(String);
+  expect(failure).toContain('did not answer within 0.2 seconds');
+  const names = { tool: 'OMP', name: 'OMP', command: 'omp', install: 'npm install omp', update: [] };
+  expect(ownToolUnavailable(String(failure), names)).not.toContain('npm install');
 });

@@ -6,7 +6,9 @@ import type { Environment } from '../../../utils/spawnMarker';
 import type { WindowsInvocation } from '../../../utils/windowsCommandLine';
 import { isWindowsShellShim, planWindowsShimVersionProbes } from '../../../utils/windowsShim';
 
-export const VERSION_PROBE_TIMEOUT_MS = 10_000;
+const TIMEOUT_MS = 10_000;
+/** Marks the error of a tool that is there, and took too long. */
+export const TOO_SLOW = 'did not answer within';
 
 export interface VersionProbe {
   /** What the tool printed; the caller finds the number in it. */
@@ -24,15 +26,21 @@ export type RunCommand = (
 ) => string | Promise<string>;
 
 /** Does not block: a tool that hangs would take the whole application with it. */
-export const defaultRunCommand: RunCommand = (command, args, env, { windowsVerbatimArguments }) => {
-  const limits = { timeout: VERSION_PROBE_TIMEOUT_MS, windowsHide: true, windowsVerbatimArguments };
-  return new Promise((resolve, reject) => {
-    const child = execFile(command, args, { ...limits, env, encoding: 'utf8' }, (error, stdout) =>
-      error ? reject(error) : resolve(stdout),
-    );
-    child.stdin?.end();
-  });
-};
+export const runCommandWithin =
+  (timeout: number): RunCommand =>
+  (command, args, env, { windowsVerbatimArguments }) => {
+    const options = { timeout, windowsHide: true, windowsVerbatimArguments, env, encoding: 'utf8' } as const;
+    return new Promise((resolve, reject) => {
+      const child = execFile(command, args, options, (error, stdout) => {
+        if (error?.killed) reject(new Error(`"${command}" ${TOO_SLOW} ${timeout / 1000} seconds`));
+        else if (error) reject(error);
+        else resolve(stdout);
+      });
+      child.stdin?.end();
+    });
+  };
+
+export const defaultRunCommand = runCommandWithin(TIMEOUT_MS);
 
 /** Whether a tool runs at all, and which version it is. Fails with the error of the last attempt. */
 export async function probeCliVersion(

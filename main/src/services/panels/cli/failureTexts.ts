@@ -1,5 +1,5 @@
 /** What the user reads when an agent tool is missing or dies. `tool` is the tool's display name. */
-import { describeMissingInterpreter } from './cliVersionProbe';
+import { describeMissingInterpreter, TOO_SLOW } from './cliVersionProbe';
 
 export interface FailureNotice {
   /** One line. */
@@ -44,7 +44,10 @@ export function lastOutput(output: string): string {
 }
 
 /** Replaces the advice to install a tool that is installed; null when that is not the trouble. */
-export function interpreterAdvice(tool: string, error: string | undefined): string | null {
+export function adviceIfInstalled(tool: string, error: string | undefined): string | null {
+  if (error?.includes(TOO_SLOW)) {
+    return `${tool} is installed, but was too slow to start. The computer may be very busy. Try again in a moment.`;
+  }
   const interpreter = describeMissingInterpreter(error);
   if (!interpreter) return null;
   return lines(
@@ -94,7 +97,7 @@ export function ownToolUnavailable(
   error: string,
   { tool, name, command, install, update }: ToolRemedies,
 ): string {
-  const advice = interpreterAdvice(tool, error);
+  const advice = adviceIfInstalled(tool, error);
   if (advice) return lines(`Error: ${error}`, '', advice);
   const remedy = error.includes(TOO_OLD)
     ? [

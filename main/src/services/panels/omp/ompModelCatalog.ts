@@ -5,6 +5,7 @@ import type { ToolDetection } from '../../../../../shared/types/onboardingDetect
 import { locateHalvoranDirectory } from '../../../utils/halvoranDirectory';
 import { getShellPath } from '../../../utils/shellPath';
 import { within } from '../../../utils/within';
+import { TOO_SLOW } from '../cli/cliVersionProbe';
 import { detectOmpAvailability, ompNotAvailableMessage } from './ompAvailability';
 import { OmpRpcClient, type OmpRpcClientOptions } from './rpc';
 import { DISCOVERY_LOCKDOWN } from './spawnPlan';
@@ -85,7 +86,8 @@ export function getSharedOmpModelCatalogProbe(): OmpModelCatalogProbe {
 
 /** OMP lists the models of those vendors only that somebody is signed in to. */
 export async function detectOmpAccount(): Promise<ToolDetection> {
-  const { available, path = null, version = null } = await detectOmpAvailability();
+  const { available, path = null, version = null, error } = await detectOmpAvailability();
+  if (error?.includes(TOO_SLOW)) throw new Error(error); // whether it works is not known
   const runtime = { found: available, path, version };
   if (!available) {
     return { state: version ? 'wrong-version' : 'not-installed', runtime, account: { found: false } };

@@ -4,6 +4,7 @@ import type { ModelCatalog } from '../../../../../shared/types/modelCatalog';
 import type { ToolDetection } from '../../../../../shared/types/onboardingDetection';
 import { runToolCapture } from '../../../utils/commandRunner';
 import { locateHalvoranDirectory } from '../../../utils/halvoranDirectory';
+import { TOO_SLOW } from '../cli/cliVersionProbe';
 import { PI_REQUIRED_SPAWN_FLAGS } from './piRun';
 import { detectPiAvailability } from './piVersion';
 
@@ -30,7 +31,8 @@ export function readModelTable(printed: string): ModelCatalog['models'] {
 }
 
 export async function detectPiAccount(): Promise<ToolDetection> {
-  const { available, path = null, version = null } = await detectPiAvailability();
+  const { available, path = null, version = null, error } = await detectPiAvailability();
+  if (error?.includes(TOO_SLOW)) throw new Error(error); // whether it works is not known
   const runtime = { found: available, path, version };
   if (!available) {
     return { state: version ? 'wrong-version' : 'not-installed', runtime, account: { found: false } };
