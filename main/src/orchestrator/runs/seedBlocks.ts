@@ -1,5 +1,5 @@
 /** The ideas and findings with which a run was started, as its agents read them. */
-
+import { oneLine } from '../../../../shared/utils/foreignText';
 import { errorMessage } from '../../utils/errorMessage';
 import type { SeedFinding } from '../inbox/findings';
 import { paragraphs, type SeedItem } from './seedTasksBlock';
@@ -47,7 +47,7 @@ export function renderSingleIdeaBlock(ideaId: string, idea: SeedItem): string {
       ? [
           '### Attached images',
           'The user attached these images — read them with the Read tool:',
-          ...images.map(({ name, path }) => `- ${name.trim() || 'image'}: ${path.trim()}`),
+          ...images.map(({ name, path }) => `- ${oneLine(name) || 'image'}: ${path.trim()}`),
         ].join('\n')
       : null,
   );
