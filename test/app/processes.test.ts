@@ -85,7 +85,14 @@ test('instances beside each other leave each other alone, also after one of them
   // From a terminal of the first one, whose mark it then carries for life.
   await start('.halvoran_second', { HALVORAN_INSTANCE: idOf('.halvoran_first') });
   await first.kill();
+  const showing = ['first', 'second'].map((name) => {
+    const prototype = join(HOME, `.halvoran_${name}`, 'artifacts/runs/run/prototype');
+    const server = spawn('sleep', ['4324'], { argv0: `http.server -d ${prototype}`, stdio: 'ignore' });
+    onTestFinished(() => void server.kill('SIGKILL'));
+    return server.pid!;
+  });
   const next = await start('.halvoran_first');
+  await eventually(() => showing.map(isRunning)).toEqual([false, true]); // a prototype that nobody needs now
   const { processes } = await next.rpc.halvoran.system.snapshot.query({ projectId: 1 });
   const others = processes.filter(
     ({ command }) => command.includes('halvoran_second') || command.includes('main/index.js'),

@@ -145,14 +145,14 @@ function tidyUp({ databaseService, mcpServerLifecycle, logger }: AppServices): B
     isOurs: (folder) => databaseService.getAllProjects().some(({ path }) => isWithin(folder, path)),
   });
   const readMarkers = createSpawnMarkerReader();
-  const testWorkers = new TestWorkerOrphanReaper({
-    logger,
-    async listProcesses() {
-      const rows = await listProcessTable();
-      const markers = await readMarkers(rows);
-      return rows.filter(({ pid }) => markers.get(pid)?.instanceId === getInstanceId());
-    },
-  });
+  const listStarted = async (isByUs: boolean) => {
+    const rows = await listProcessTable();
+    const markers = await readMarkers(rows);
+    return rows.filter(({ pid }) => (markers.get(pid)?.instanceId === getInstanceId()) === isByUs);
+  };
+  const testWorkers = new TestWorkerOrphanReaper({ logger, listProcesses: () => listStarted(true) });
+  // Agents may have started others since.
+  const prototypes = new PrototypeServerReaper({ logger, listProcesses: () => listStarted(false) });
   const toolServers = new McpOrphanTripwire({
     logger,
     resolveScriptPath: () => mcpServerLifecycle.resolveScriptPath(),
@@ -161,7 +161,10 @@ function tidyUp({ databaseService, mcpServerLifecycle, logger }: AppServices): B
     async afterFirstPaint() {
       testWorkers.start();
       toolServers.start();
-      await brokers.sweepOrphans();
+      await Promise.all([
+        brokers.sweepOrphans(),
+        prototypes.sweepOrphans(getHalvoranSubdirectory('artifacts', 'runs')),
+      ]);
     },
     stop() {
       testWorkers.stop();
