@@ -66,7 +66,13 @@ export type WebTabEvent =
   /** The person's click in a page has opened it. */
   | { kind: 'opened'; tabId: string; byTabId: string }
   /** With the reason "crashed" the tab stays, and can be loaded again. */
-  | { kind: 'closed'; tabId: string; reason: 'closed' | 'disposed' | 'crashed' }
+  | {
+      kind: 'closed';
+      tabId: string;
+      reason: 'closed' | 'disposed' | 'crashed';
+      /** Its page had opened this one. */
+      returnToTabId?: string;
+    }
   /** Keys of ours were pressed in the page. */
   | { kind: 'chord'; tabId: string; action: ReservedChordAction };
 

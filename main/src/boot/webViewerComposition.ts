@@ -80,9 +80,11 @@ export function composeWebViewer(services: AppServices): BootHooks {
     tell(sessionId, { kind: 'closed', ...closed });
   });
   manager.on(WEB_VIEWER_CHORD, ({ sessionId, ...chord }) => tell(sessionId, { kind: 'chord', ...chord }));
-  manager.on(WEB_VIEWER_WINDOW_WANTED, ({ sessionId, tabId: byTabId, url, isBehind }) => {
+  manager.on(WEB_VIEWER_WINDOW_WANTED, ({ sessionId, tabId: byTabId, url, isBehind, window }) => {
     const tabId = makeWebTabId();
-    const answer = viewer.open({ sessionId, tabId, url, openedBy: 'user' });
+    const opened = window && { window, byTabId };
+    const answer = viewer.open({ sessionId, tabId, url, openedBy: 'user', opened });
+    if (!answer.ok) window?.close();
     if (answer.ok && !isBehind) tell(sessionId, { kind: 'opened', tabId, byTabId });
   });
   manager.on(WEB_VIEWER_CONTEXT_MENU, ({ tabId, x, y, ...underPointer }) => {

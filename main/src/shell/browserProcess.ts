@@ -50,8 +50,8 @@ const ENDING_MS = 3000;
 
 type BrowserEvents = {
   pageClosed: [targetId: string];
-  /** A window that nobody of ours opened. It is closed before it shows anything. */
-  extraWindow: [openerFrameId: string | undefined];
+  /** A window that nobody of ours opened. Unless a listener adopts it, it is closed before it shows anything. */
+  extraWindow: [window: { openerFrameId: string | undefined; adopt: () => PageTarget }];
   exit: [code: number | null, signal: string | null];
 };
 
@@ -64,6 +64,7 @@ export interface PageTarget {
 export class BrowserProcess extends Events<BrowserEvents> {
   private readonly attached = new Map<string, string>();
   private readonly creations = new Set<Promise<unknown>>();
+  private isEnding = false;
 
   private constructor(
     readonly path: string,
@@ -87,10 +88,16 @@ export class BrowserProcess extends Events<BrowserEvents> {
       // It may be one of those that are just being opened; only their answers tell.
       await Promise.allSettled(this.creations);
       if (!this.attached.delete(targetId)) return;
+      let isAdopted = false;
+      const adopt = () => {
+        isAdopted = true;
+        return { targetId, sessionId };
+      };
+      this.emit('extraWindow', { openerFrameId, adopt });
+      if (isAdopted) return;
       whileItLasts(session.send('Target.closeTarget', { targetId }));
       // A page that opens a window of its own site stands still with it.
       whileItLasts(pipe.session(sessionId).send('Runtime.runIfWaitingForDebugger'));
-      this.emit('extraWindow', openerFrameId);
     });
   }
 
@@ -132,9 +139,18 @@ export class BrowserProcess extends Events<BrowserEvents> {
     return creation.finally(() => this.creations.delete(creation));
   }
 
+  /** False as soon as it ends, whatever the reason; its pages may be gone a little earlier. */
+  async isStaying(): Promise<boolean> {
+    return this.session.send('Browser.getVersion').then(
+      () => !this.isEnding,
+      () => false,
+    );
+  }
+
   /** Lets the browser write down what its pages stored, and ends it firmly if that takes too long. */
   async close(): Promise<void> {
     if (this.child.exitCode !== null || this.child.signalCode !== null) return;
+    this.isEnding = true;
     const ended = new Promise<void>((resolve) => this.child.once('exit', () => resolve()));
     whileItLasts(this.session.send('Browser.close'));
     await Promise.race([ended, wait(ENDING_MS, undefined, { ref: false })]);

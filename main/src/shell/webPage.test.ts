@@ -139,6 +139,35 @@ test('a menu tells what was clicked, and only a person can open a window', async
   expect(await run('location.pathname')).toBe('/'); // it goes on
 });
 
+test('a window that a page opens speaks to it, and may close itself', async () => {
+  const pages: Record<string, string> = {
+    '/': `<button onclick="const w = window.open(); w.location = '/sign-in'">Sign in</button>
+      <script>onmessage = ({ data }) => (document.body.dataset.heard = data)</script>`,
+    '/sign-in': `<button onclick="opener.postMessage('Ann', '*'); close()">I am Ann</button>`,
+  };
+  const { page, told, run } = await openPage((request, response) =>
+    response.setHeader('content-type', 'text/html').end(pages[request.url ?? '']),
+  );
+  await click(page, 'button');
+  await eventually(() => told.windowWanted?.[0]?.[0].window?.mainFrame?.url).toMatch('/sign-in');
+  const window = told.windowWanted![0]![0].window!;
+  const gone: string[] = [];
+  const pictures: string[] = [];
+  window.on('gone', (reason) => gone.push(reason));
+  window.on('picture', (picture) => pictures.push(picture));
+  page.setShown(false);
+  window.setShown(true);
+  await eventually(() => pictures.length).toBeGreaterThan(0);
+  await eventually(() => window.mainFrame?.executeJavaScript('document.readyState')).toBe('complete');
+  await click(window, 'button');
+  await eventually(() => run('document.body.dataset.heard')).toBe('Ann');
+  await eventually(() => gone).toEqual(['closed']);
+  page.setShown(true);
+  const before = told.picture?.length ?? 0;
+  await run('document.body.append("more")');
+  await eventually(() => told.picture?.length).toBeGreaterThan(before);
+});
+
 test('what cannot be loaded says why, and neither a question nor a download stops a page', async () => {
   const certificates = temporaryFolder();
   const [key, cert] = [join(certificates, 'key.pem'), join(certificates, 'cert.pem')];

@@ -23,7 +23,7 @@ export type WebPageEvents = {
   loadFailed: [failure: { code: number; error: string; url: string }];
   /** Its title, or whether one can go back and forth in it. */
   changed: [];
-  /** Its process has crashed, or its browser ended. Nothing brings this page back. */
+  /** Its process has crashed, its browser ended, or it has closed itself: "closed". Nothing brings this page back. */
   gone: [reason: string];
   consoleMessage: [message: ConsoleMessage];
   request: [step: RequestStep];
@@ -31,7 +31,7 @@ export type WebPageEvents = {
   pointerShape: [shape: string];
   /** The person has copied this. It is not in the system's clipboard yet. */
   copied: [text: string];
-  /** The page asked for a window. It never gets one. */
+  /** The page asked for a window. Whoever wants to show one opens it, or takes the one that comes along. */
   windowWanted: [wish: WindowWish];
   /** The person has pressed a field for files. */
   filesWanted: [wish: { isMultiple: boolean; give: (paths: string[]) => void }];
@@ -44,6 +44,8 @@ export interface WindowWish {
   byPerson: boolean;
   /** The person wants to stay where they are: a link that was pressed with Control or the middle button. */
   isBehind: boolean;
+  /** The window itself, where the page stays in touch with it. It must be shown or closed. */
+  window?: WebPage;
 }
 
 /** What becomes of one request. The times are in seconds. */
@@ -83,6 +85,7 @@ export interface WebPage extends EventSource<WebPageEvents> {
 
 export const WEB_PAGE_SIZE = { width: 1280, height: 800 };
 
+const BROWSER_ENDED = 'The browser has ended.';
 const JPEG_QUALITY = 85;
 const SETTLING_MS = 300;
 /** From pressing a button to what the page makes of it, when the machine is busy. */
@@ -110,8 +113,14 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
   private lastPressAt = Number.NEGATIVE_INFINITY;
   /** Why documents could not be loaded, by the number under which the browser loads them. */
   private readonly failures = new Map<string, string>();
+  /** What the person has asked for, until the browser has opened a window that the page can speak to. */
+  private askedFor: string | undefined;
 
-  constructor(opening: Promise<{ browser: BrowserProcess; target: PageTarget }>) {
+  constructor(
+    opening: Promise<{ browser: BrowserProcess; target: PageTarget }>,
+    /** It may lie in one window of the browser together with other pages. */
+    private sharesWindow = false,
+  ) {
     super();
     this.opened = opening.then(({ browser, target }) => this.prepare(browser, target));
     this.opened.catch((error) => this.end(String(error)));
@@ -181,8 +190,18 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
     this.page = page;
     page.on('consoleMessage', (message) => this.emit('consoleMessage', message));
     page.on('renderProcessGone', ({ reason }) => this.end(reason));
-    browser.on('pageClosed', (closed) => closed === targetId && this.end('closed'));
-    browser.on('exit', () => this.end('The browser has ended.'));
+    browser.on('pageClosed', async (closed) => {
+      if (closed === targetId) this.end((await browser.isStaying()) ? 'closed' : BROWSER_ENDED);
+    });
+    browser.on('extraWindow', ({ openerFrameId = '', adopt }) => {
+      const url = page.frameOf(openerFrameId) ? this.askedFor : undefined;
+      if (url === undefined) return;
+      this.askedFor = undefined;
+      this.sharesWindow = true;
+      const window = new BrowserWebPage(Promise.resolve({ browser, target: adopt() }), true);
+      this.emit('windowWanted', { url, byPerson: true, isBehind: false, window });
+    });
+    browser.on('exit', () => this.end(BROWSER_ENDED));
     this.followLoading(session, targetId);
     session.on('Page.javascriptDialogOpening', ({ type }) =>
       // The page stands still until somebody answers. Whoever leaves it has decided to.
@@ -224,9 +243,12 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
       if (type === 'Document' && error !== 'ERR_ABORTED') this.failures.set(requestId, error);
       this.emit('request', { kind: 'ended', id: requestId, at: timestamp, error });
     });
-    session.on('Page.windowOpen', ({ url, userGesture }) => {
+    session.on('Page.windowOpen', ({ url, userGesture, windowFeatures }) => {
       if (userGesture) this.lastPressAt = Number.NEGATIVE_INFINITY;
-      this.emit('windowWanted', { url, byPerson: userGesture, isBehind: false });
+      const staysInTouch = !windowFeatures.some((name) => name === 'noopener' || name === 'noreferrer');
+      this.askedFor = userGesture && staysInTouch ? url : undefined;
+      if (this.askedFor === undefined)
+        this.emit('windowWanted', { url, byPerson: userGesture, isBehind: false });
     });
     session.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
       if (disposition === 'currentTab') return;
@@ -339,7 +361,9 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
 
   private async showOrHide({ browser, session, windowId }: OpenedPage): Promise<void> {
     const windowState = this.isShown ? 'normal' : 'minimized';
-    const change = browser.session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+    const change = this.sharesWindow
+      ? this.isShown && session.send('Page.bringToFront')
+      : browser.session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
     const stream = this.isShown
       ? session.send('Page.startScreencast', { format: 'jpeg', quality: JPEG_QUALITY })
       : session.send('Page.stopScreencast');

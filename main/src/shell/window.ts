@@ -189,7 +189,7 @@ export class BrowserWindow extends Events<WindowEvents> implements ShellWindow {
       this.emit('closed');
     });
     this.watchLeaving();
-    this.browser.on('extraWindow', (openerFrameId) => this.page.refuseWindow(openerFrameId));
+    this.browser.on('extraWindow', ({ openerFrameId }) => this.page.refuseWindow(openerFrameId));
   }
 
   /** The browser asks the same when a page reloads and when its window closes. Only a navigation is announced. */

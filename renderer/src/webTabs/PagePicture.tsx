@@ -41,6 +41,9 @@ export function PagePicture({ tab, width }: { tab: WebTabSnapshot; width: PageWi
           }
           if (event.kind === 'state' || event.tabId !== tabId) return;
           if (event.kind === 'chord') performShortcut(event.action);
+          if (event.kind === 'closed' && event.returnToTabId) {
+            goTo({ view: 'session', item: sessionId, tab: event.returnToTabId });
+          }
         },
       },
     );

@@ -19,6 +19,8 @@ export interface WebTab {
   bounds: WebTabBounds | null;
   readonly openedBy: 'user' | 'agent';
   readonly openedByRunId: string | null;
+  /** The tab whose page has opened this one, and is in touch with it. */
+  readonly openedByTabId: string | undefined;
   humanTouched: boolean;
   /** Counts the documents, and the places within them. What was allowed in one does not hold in the next. */
   navigationEpoch: number;
@@ -28,11 +30,12 @@ export interface WebTab {
 }
 
 export function newTab(
-  { tabId, sessionId, openedBy, openedByRunId = null, restore }: OpenTabArgs,
+  { tabId, sessionId, openedBy, openedByRunId = null, opened, restore }: OpenTabArgs,
   { url, partition, now }: { url: string; partition: string; now: number },
 ): WebTab {
   return {
     ...{ tabId, sessionId, partition, openedBy, openedByRunId },
+    openedByTabId: opened?.byTabId,
     initialUrl: restore?.initialUrl ?? url,
     currentUrl: url,
     title: restore?.title ?? null,

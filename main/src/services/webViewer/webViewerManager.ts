@@ -35,13 +35,15 @@ interface InTab {
 
 export interface WebViewerEvents {
   [WEB_VIEWER_TAB_STATE]: [snapshot: WebTabSnapshot];
-  [WEB_VIEWER_TAB_CLOSED]: [closed: InTab & { reason: 'closed' | 'disposed' | 'crashed' }];
+  [WEB_VIEWER_TAB_CLOSED]: [
+    closed: InTab & { reason: 'closed' | 'disposed' | 'crashed'; returnToTabId?: string },
+  ];
   [WEB_VIEWER_NAVIGATED]: [navigation: InTab & { epoch: number; principal: string | null; inPage: boolean }];
   [WEB_VIEWER_HUMAN_TOUCH]: [tab: InTab];
   [WEB_VIEWER_CONTEXT_MENU]: [menu: InTab & { x: number; y: number; linkURL: string; selectionText: string }];
   [WEB_VIEWER_CHORD]: [chord: InTab & { action: ReservedChordAction }];
   /** The person has clicked something that opens in a window of its own. */
-  [WEB_VIEWER_WINDOW_WANTED]: [wish: InTab & { url: string; isBehind: boolean }];
+  [WEB_VIEWER_WINDOW_WANTED]: [wish: InTab & { url: string; isBehind: boolean; window?: WebPage }];
 }
 
 export type TabRefusal = { ok: false; error: WebTabRefusalCode };
@@ -53,6 +55,8 @@ export interface OpenTabArgs {
   url: string;
   openedBy: 'user' | 'agent';
   openedByRunId?: string | null;
+  /** The page is there already: one in another tab has opened it, and waits to hear from it. */
+  opened?: { window: WebPage; byTabId: string };
   /** Leaves the page unloaded until it is needed. */
   deferLoad?: boolean;
   /** The tab comes back from an earlier run. */
@@ -130,7 +134,9 @@ export class WebViewerManager extends EventEmitter<WebViewerEvents> {
     const { sessionId, tabId, openedBy, restore } = args;
     const settings = this.deps.readSettings();
     if (!settings.enabled) return { ok: false, error: 'viewer_disabled' };
-    const url = resolveViewableUrl(args.url);
+    const opener = this.tabs.get(args.opened?.byTabId ?? '');
+    // What a page opens empty, it fills or sends elsewhere.
+    const url = resolveViewableUrl(args.url) ?? (opener && 'about:blank');
     if (!url) return INVALID_URL;
     if (this.tabs.has(tabId)) return { ok: false, error: 'tab_exists' };
     const now = this.clock();
@@ -144,10 +150,11 @@ export class WebViewerManager extends EventEmitter<WebViewerEvents> {
     }
 
     const human = settings.persistLogin ? HUMAN_PARTITION : FORGETFUL_HUMAN_PARTITION;
-    const partition = openedBy === 'agent' ? agentPartition(sessionId) : human;
+    const partition = opener?.partition ?? (openedBy === 'agent' ? agentPartition(sessionId) : human);
     const tab = newTab(args, { url, partition, now });
     this.tabs.set(tabId, tab);
-    if (!args.deferLoad) this.ensureLoaded(tab);
+    if (args.opened) this.attach(tab, args.opened.window);
+    else if (!args.deferLoad) this.ensureLoaded(tab);
     return { ok: true, snapshot: this.snapshot(tab) };
   }
 
@@ -314,7 +321,10 @@ export class WebViewerManager extends EventEmitter<WebViewerEvents> {
   private ensureView(tab: WebTab): WebPage | null {
     if (tab.view) return tab.view;
     if (tab.state === 'crashed' || !this.requireWindow()) return null;
-    const view = this.deps.openPage(tab.partition);
+    return this.attach(tab, this.deps.openPage(tab.partition));
+  }
+
+  private attach(tab: WebTab, view: WebPage): WebPage {
     tab.view = view;
     this.telemetry.attach(tab.tabId, view.id);
     this.follow(tab, view);
@@ -356,6 +366,7 @@ export class WebViewerManager extends EventEmitter<WebViewerEvents> {
         change({ loading: false, blockedReason: isUntrusted ? `${error} (${url})` : error });
       }),
       view.on('gone', (reason) => {
+        if (reason === 'closed') return this.remove(tab, 'closed');
         this.telemetry.appendNavigation(tabId, 'crash', tab.currentUrl, reason);
         this.destroyView(tab);
         Object.assign(tab, { state: 'crashed', blockedReason: reason, loading: false });
@@ -375,8 +386,8 @@ export class WebViewerManager extends EventEmitter<WebViewerEvents> {
         const menu = { sessionId, tabId, ...place, linkURL: link, selectionText: selection };
         this.emit(WEB_VIEWER_CONTEXT_MENU, menu);
       }),
-      view.on('windowWanted', ({ url, byPerson, isBehind }) => {
-        if (byPerson) this.emit(WEB_VIEWER_WINDOW_WANTED, { sessionId, tabId, url, isBehind });
+      view.on('windowWanted', ({ byPerson, ...wish }) => {
+        if (byPerson) this.emit(WEB_VIEWER_WINDOW_WANTED, { sessionId, tabId, ...wish });
       }),
       view.on('filesWanted', async ({ isMultiple, give }) => {
         const paths = await this.deps.chooseFiles(isMultiple).catch(() => []);
@@ -523,7 +534,8 @@ export class WebViewerManager extends EventEmitter<WebViewerEvents> {
     this.destroyView(tab);
     this.tabs.delete(tabId);
     this.telemetry.forget(tabId);
-    this.emit(WEB_VIEWER_TAB_CLOSED, { sessionId, tabId, reason });
+    const returnToTabId = tab.openedByTabId;
+    this.emit(WEB_VIEWER_TAB_CLOSED, { sessionId, tabId, reason, returnToTabId });
   }
 
   private publish(tab: WebTab): void {

@@ -33,6 +33,11 @@ export class PersistingWebViewer {
     });
     manager.on(WEB_VIEWER_TAB_CLOSED, ({ sessionId, tabId, reason }) => {
       if (reason === 'crashed') this.audit({ sessionId, tabId, kind: 'tab_crashed' });
+      if (reason !== 'closed') return;
+      const origin = redactToOrigin(this.written.get(tabId)?.url);
+      this.tryTo(() => repository.deleteTab(tabId));
+      this.forget(tabId);
+      this.audit({ sessionId, tabId, kind: 'tab_closed', origin });
     });
   }
 
@@ -55,16 +60,7 @@ export class PersistingWebViewer {
   }
 
   close(tabId: string): TabAnswer {
-    const snapshot = this.manager.get(tabId);
-    const answer = this.manager.close(tabId);
-    if (!answer.ok) return answer;
-    this.tryTo(() => this.repository.deleteTab(tabId));
-    this.forget(tabId);
-    if (snapshot) {
-      const { sessionId, currentUrl } = snapshot;
-      this.audit({ sessionId, tabId, kind: 'tab_closed', origin: redactToOrigin(currentUrl) });
-    }
-    return answer;
+    return this.manager.close(tabId);
   }
 
   /** The stored tabs in the order of the strip, none of them loaded. Asking again opens nothing twice. */
