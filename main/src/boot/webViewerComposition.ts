@@ -1,3 +1,5 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { makeWebTabId } from '../../../shared/types/webTabs';
 import { WEB_TAB_INPUT_CHANNEL, type WebTabEvent } from '../../../shared/types/webViewer';
 import { WebTabsRepository } from '../database/repositories/webTabs';
@@ -49,6 +51,18 @@ export function composeWebViewer(services: AppServices): BootHooks {
       return window
         ? (await shell.desktop.showOpenDialog(window, { properties: [...properties] })).filePaths
         : [];
+    },
+    async offerDownload(download) {
+      const ask = (message: string, ...buttons: string[]) =>
+        shell.desktop.showMessageBox(services.getMainWindow(), { message, buttons });
+      const answer = await ask(`Save “${download.name}” in your downloads?`, 'Save it', 'Leave it');
+      if (answer !== 0) return download.refuse();
+      try {
+        await download.saveIn(join(homedir(), 'Downloads'));
+      } catch (error) {
+        logger.warn('[WebViewer] A file could not be saved', { error: String(error) });
+        await ask(`“${download.name}” could not be saved.`, 'Close');
+      }
     },
     pushLook: (tabId, look) => pushToPage(`halvoran:web-tab:${tabId}`, look),
   });

@@ -17,6 +17,7 @@
  */
 export type { AppEvents, BeforeQuitEvent, ChildProcessGone, ShellApp } from './app';
 export type { Desktop, MenuItem, MessageBoxOptions, OpenDialogAnswer, OpenDialogOptions } from './desktop';
+export type { Download } from './downloads';
 export type { EventSource } from './events';
 export type { MessageEvent, MessageGuard, MessageListener, Messaging } from './messaging';
 export type { FetchOptions, Net } from './net';

@@ -1,8 +1,8 @@
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { BrowserProcess } from './browserProcess';
 import { whileItLasts } from './devToolsPipe';
-import { BrowserWebPage, type WebPage } from './webPage';
+import { BrowserWebPage, type OpenedTarget, type WebPage } from './webPage';
 
 /** Begins the name of a partition whose cookies and stored data outlive the program. */
 const LASTING = 'persist:';
@@ -43,20 +43,27 @@ export class WebBrowsers {
     await Promise.all(running.map((browser) => browser.status === 'fulfilled' && browser.value.close()));
   }
 
-  private async openTarget(partition: string) {
+  private async openTarget(partition: string): Promise<OpenedTarget> {
     if (partition.startsWith(LASTING)) {
-      const browser = await this.browser(partition.slice(LASTING.length));
-      return { browser, target: await browser.openPage() };
+      const name = partition.slice(LASTING.length);
+      const browser = await this.browser(name);
+      return { browser, target: await browser.openPage(), downloads: this.downloadsOf(name) };
     }
     const browser = await this.browser(MEMORY);
     const jar = this.jars.get(partition) ?? this.openJar(browser);
     this.jars.set(partition, jar);
-    return { browser, target: await browser.openPage(await jar) };
+    const browserContextId = await jar;
+    const target = await browser.openPage(browserContextId);
+    return { browser, target, browserContextId, downloads: this.downloadsOf(MEMORY) };
+  }
+
+  private downloadsOf(browserName: string): string {
+    return join(this.folder, `${browserName}.downloads`);
   }
 
   private async openJar({ session }: BrowserProcess): Promise<string> {
     const { browserContextId } = await session.send('Target.createBrowserContext');
-    await harden(session, browserContextId);
+    await harden(session, this.downloadsOf(MEMORY), browserContextId);
     return browserContextId;
   }
 
@@ -71,7 +78,9 @@ export class WebBrowsers {
 
   private async launch(name: string): Promise<BrowserProcess> {
     const profile = join(this.folder, name);
-    mkdirSync(profile, { recursive: true, mode: 0o700 });
+    const downloads = this.downloadsOf(name);
+    rmSync(downloads, { recursive: true, force: true }); // nobody has wanted them
+    for (const path of [profile, downloads]) mkdirSync(path, { recursive: true, mode: 0o700 });
     const density = await this.readDensity();
     const browser = await BrowserProcess.launch({
       profile,
@@ -83,15 +92,22 @@ export class WebBrowsers {
       this.browsers.delete(name);
       if (name === MEMORY) this.jars.clear();
     });
-    await harden(browser.session);
+    await harden(browser.session, downloads);
     return browser;
   }
 }
 
-/** Pages get nothing of this machine: no file is saved, and all they may ask for is refused, but to copy a text. */
-async function harden(session: BrowserProcess['session'], browserContextId?: string): Promise<void> {
+/** Pages get nothing of this machine: files wait for the person, and all else is refused, but to copy a text. */
+async function harden(
+  session: BrowserProcess['session'],
+  downloadPath: string,
+  browserContextId?: string,
+): Promise<void> {
   await Promise.all([
-    session.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId }),
+    session.send('Browser.setDownloadBehavior', {
+      ...{ behavior: 'allowAndName', downloadPath, browserContextId },
+      eventsEnabled: true,
+    }),
     session.send('Browser.grantPermissions', { permissions: ['clipboardSanitizedWrite'], browserContextId }),
   ]);
 }

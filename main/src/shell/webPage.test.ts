@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
@@ -38,6 +38,7 @@ async function openPage(answer: string | RequestListener) {
     'loadFailed',
     'committed',
     'windowWanted',
+    'downloadWanted',
     'contextMenu',
     'copied',
     'picture',
@@ -143,7 +144,7 @@ test('a window that a page opens speaks to it, and may close itself', async () =
   const pages: Record<string, string> = {
     '/': `<button onclick="const w = window.open(); w.location = '/sign-in'">Sign in</button>
       <script>onmessage = ({ data }) => (document.body.dataset.heard = data)</script>`,
-    '/sign-in': `<button onclick="opener.postMessage('Ann', '*'); close()">I am Ann</button>`,
+    '/sign-in': `<button onclick="opener.postMessage('Ann', '*'); window.close()">I am Ann</button>`,
   };
   const { page, told, run } = await openPage((request, response) =>
     response.setHeader('content-type', 'text/html').end(pages[request.url ?? '']),
@@ -186,6 +187,12 @@ test('what cannot be loaded says why, and neither a question nor a download stop
   expect(await page.load(`${origin}/file`)).toBe(false);
   expect(await run('document.body.innerText')).toBe('Here');
   expect(told.loadFailed).toBeUndefined();
+  expect(await page.load(`${origin}/file`)).toBe(false);
+  await eventually(() => told.downloadWanted?.length).toBe(2);
+  const saved = temporaryFolder();
+  for (const [download] of told.downloadWanted ?? []) await download.saveIn(saved);
+  expect(readdirSync(saved).toSorted()).toEqual(['a (1).bin', 'a.bin']);
+  expect(readFileSync(join(saved, 'a.bin'), 'utf8')).toContain('Here');
   expect(await page.load(untrusted)).toBe(false);
   expect(await page.load(`${origin}/door`)).toBe(false);
   expect(await page.load('http://127.0.0.1:1/')).toBe(false);

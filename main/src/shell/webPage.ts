@@ -1,5 +1,6 @@
 import type { BrowserProcess, PageTarget } from './browserProcess';
 import { type DevToolsSession, whileItLasts } from './devToolsPipe';
+import { type Download, downloadOf } from './downloads';
 import { type EventSource, Events } from './events';
 import {
   copyButtonScript,
@@ -35,6 +36,7 @@ export type WebPageEvents = {
   windowWanted: [wish: WindowWish];
   /** The person has pressed a field for files. */
   filesWanted: [wish: { isMultiple: boolean; give: (paths: string[]) => void }];
+  downloadWanted: [download: Download];
   /** A JPEG in base64. */
   picture: [data: string];
 };
@@ -91,6 +93,16 @@ const SETTLING_MS = 300;
 /** From pressing a button to what the page makes of it, when the machine is busy. */
 const CLICK_MS = 3000;
 
+/** An empty page, and where it was opened. */
+export interface OpenedTarget {
+  browser: BrowserProcess;
+  target: PageTarget;
+  /** Of a page whose cookies are kept in memory. */
+  browserContextId?: string;
+  /** Where files wait that pages want to give to the person. */
+  downloads: string;
+}
+
 interface OpenedPage {
   browser: BrowserProcess;
   session: DevToolsSession;
@@ -117,12 +129,12 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
   private askedFor: string | undefined;
 
   constructor(
-    opening: Promise<{ browser: BrowserProcess; target: PageTarget }>,
+    opening: Promise<OpenedTarget>,
     /** It may lie in one window of the browser together with other pages. */
     private sharesWindow = false,
   ) {
     super();
-    this.opened = opening.then(({ browser, target }) => this.prepare(browser, target));
+    this.opened = opening.then((opened) => this.prepare(opened));
     this.opened.catch((error) => this.end(String(error)));
   }
 
@@ -181,7 +193,9 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
     this.whenOpened(({ browser, targetId }) => browser.session.send('Target.closeTarget', { targetId }));
   }
 
-  private async prepare(browser: BrowserProcess, { targetId, sessionId }: PageTarget): Promise<OpenedPage> {
+  private async prepare(where: OpenedTarget): Promise<OpenedPage> {
+    const { browser, browserContextId, downloads } = where;
+    const { targetId, sessionId } = where.target;
     const session = browser.pipe.session(sessionId);
     const page = new BrowserPage(browser.pipe, session, targetId, {
       isForeign: true,
@@ -198,8 +212,12 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
       if (url === undefined) return;
       this.askedFor = undefined;
       this.sharesWindow = true;
-      const window = new BrowserWebPage(Promise.resolve({ browser, target: adopt() }), true);
+      const window = new BrowserWebPage(Promise.resolve({ ...where, target: adopt() }), true);
       this.emit('windowWanted', { url, byPerson: true, isBehind: false, window });
+    });
+    browser.session.on('Browser.downloadWillBegin', ({ frameId, ...download }) => {
+      if (!page.frameOf(frameId)) return;
+      this.emit('downloadWanted', downloadOf(download, browser.session, downloads, browserContextId));
     });
     browser.on('exit', () => this.end(BROWSER_ENDED));
     this.followLoading(session, targetId);

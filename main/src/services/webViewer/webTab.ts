@@ -27,6 +27,8 @@ export interface WebTab {
   lastActiveAt: number;
   lastAgentReadAt: number | null;
   blockedReason: string | null;
+  /** The person is being asked about a file of its page. */
+  isOffering: boolean;
 }
 
 export function newTab(
@@ -50,6 +52,7 @@ export function newTab(
     lastActiveAt: now,
     lastAgentReadAt: null,
     blockedReason: null,
+    isOffering: false,
   };
 }
 

@@ -48,6 +48,7 @@ function viewer() {
       openExternal() {},
       writeClipboard() {},
       chooseFiles: () => Promise.resolve([]),
+      offerDownload: () => Promise.resolve(),
       pushLook() {},
     });
     const tabs = new PersistingWebViewer(manager, repository, (error) => expect.fail(String(error)));

@@ -13,7 +13,7 @@ import type {
   WebTabRefusalCode,
   WebTabSnapshot,
 } from '../../../../shared/types/webViewer';
-import type { ShellFrame, ShellWindow, WebPage } from '../../shell';
+import type { Download, ShellFrame, ShellWindow, WebPage } from '../../shell';
 import { PictureStream } from './pictureStream';
 import { isBlocked, newTab, snapshotOf, type WebTab } from './webTab';
 import { type CapLimits, checkOpen, DEFAULT_CAP_LIMITS, selectEvictions } from './webViewerCaps';
@@ -95,6 +95,8 @@ export interface WebViewerManagerDeps {
   writeClipboard: (text: string) => void;
   /** Lets the person choose files of this computer. None when they changed their mind. */
   chooseFiles: (isMultiple: boolean) => Promise<string[]>;
+  /** Asks the person whether they want a file of a page, and brings it to them. */
+  offerDownload: (download: Download) => Promise<void>;
   /** Brings the look of a page to whoever shows its tab. */
   pushLook: (tabId: string, look: WebTabPicture) => void;
   clock?: () => number;
@@ -393,10 +395,20 @@ export class WebViewerManager extends EventEmitter<WebViewerEvents> {
         const paths = await this.deps.chooseFiles(isMultiple).catch(() => []);
         if (paths.length > 0) give(paths);
       }),
+      view.on('downloadWanted', (download) => void this.offerDownload(tab, download)),
       view.on('copied', (text) => this.deps.writeClipboard(text)),
       view.on('picture', (picture) => this.pictures.send(tabId, picture)),
       view.on('pointerShape', (shape) => this.deps.pushLook(tabId, { kind: 'pointerShape', shape })),
     ];
+  }
+
+  /** A page asks for one thing at a time, and nobody is asked about what an agent does by itself. */
+  private async offerDownload(tab: WebTab, download: Download): Promise<void> {
+    const isOfPerson = tab.openedBy === 'user' || tab.humanTouched;
+    if (!isOfPerson || tab.isOffering) return download.refuse();
+    tab.isOffering = true;
+    await this.deps.offerDownload(download).catch(() => download.refuse());
+    tab.isOffering = false;
   }
 
   private commitNavigation(tab: WebTab, url: string, inPage: boolean): void {
