@@ -19,9 +19,6 @@ export const SYNC_LIMITS = {
   maxFingerprintLength: 128,
 } as const;
 
-/** The only values that the service looks into. */
-export const SYNC_REFERENCE_FIELDS = ['parent_epic_id', 'originating_idea_id', 'depends_on'] as const;
-
 export interface RemoteProject {
   id: string;
   name: string;

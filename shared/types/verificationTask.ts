@@ -14,7 +14,6 @@ const attestationSchema = z.discriminatedUnion('kind', [
   z.looseObject({ kind: z.literal('file-identity') }),
   z.looseObject({ kind: z.literal('serve-binding') }),
 ]);
-export type AttestationSpec = z.infer<typeof attestationSchema>;
 
 const RELATIVE_PATH = "expected a non-empty relative path (no leading '/', no '~', no '..' segment)";
 const isRelativePath = (path: string) =>
@@ -30,7 +29,6 @@ const mobileAppSchema = z.object(
   },
   'expected an object',
 );
-export type MobileAppSpec = z.infer<typeof mobileAppSchema>;
 
 const verificationTaskSchema = z.object({
   version: z.literal(1),
@@ -67,25 +65,16 @@ export type Parsed<Key extends string, Value> =
 /** Keeps what it knows and drops the rest. */
 export function parseVerificationTaskV1(value: unknown): Parsed<'task', VerificationTaskV1> {
   const parsed = verificationTaskSchema.safeParse(value);
-  return parsed.success ? { ok: true, task: parsed.data } : { ok: false, error: describe(parsed.error, '') };
-}
-
-export function parseMobileAppSpec(value: unknown, path: string): Parsed<'app', MobileAppSpec> {
-  const parsed = mobileAppSchema.safeParse(value);
-  return parsed.success ? { ok: true, app: parsed.data } : { ok: false, error: describe(parsed.error, path) };
-}
-
-export function isAttestationSpec(value: unknown): value is AttestationSpec {
-  return attestationSchema.safeParse(value).success;
+  return parsed.success ? { ok: true, task: parsed.data } : { ok: false, error: describe(parsed.error) };
 }
 
 /** "<path>: <what was expected>", of the first thing that is wrong. */
-function describe({ issues: [issue] }: z.ZodError, root: string): string {
+function describe({ issues: [issue] }: z.ZodError): string {
   const keys = issue?.path ?? [];
   const path = keys.reduce<string>(
     (before, key) =>
       typeof key === 'number' ? `${before}[${key}]` : before ? `${before}.${String(key)}` : String(key),
-    root,
+    '',
   );
   const expectation = issue?.message.replace(/^Invalid (?:input|option|string): /, '') ?? 'expected a task';
   return `${path || 'task'}: ${expectation}`;

@@ -11,8 +11,6 @@ export interface SiblingClaims {
   unreadableDataDirs: readonly string[];
 }
 
-export const NO_SIBLING_CLAIMS: SiblingClaims = { claimedPaths: new Map(), unreadableDataDirs: [] };
-
 export interface WorktreeRegistryDeps {
   database: Pick<DatabaseService, 'getAllProjects' | 'getSessionWorktreeRefs' | 'getRunWorktreeRefs'>;
   worktreeManager: Pick<WorktreeManager, 'listWorktrees' | 'getRepositoryCheckout' | 'getWorktreeFolders'>;

@@ -4,7 +4,6 @@ import { expect, onTestFinished, test } from 'vitest';
 import {
   collectDescendantPids,
   collectDescendantPidsAsync,
-  describeProcesses,
   firstCommandToken,
   listPidPpidTable,
   listPidPpidTableSync,
@@ -27,13 +26,6 @@ test('everything that a process started is found, by waiting or by blocking', as
   const descendants = await collectDescendantPidsAsync(root);
   expect(descendants).toHaveLength(3);
   expect(collectDescendantPids(root)).toEqual(descendants);
-  expect((await describeProcesses([root, ...descendants, 2 ** 30])).map(({ name }) => name)).toEqual([
-    'sh',
-    'sleep',
-    'sh',
-    'sleep',
-    'unknown',
-  ]);
 });
 
 test('each listing shows this process under its parent, with its whole command line', async () => {

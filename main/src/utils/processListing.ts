@@ -1,6 +1,5 @@
 /** Lists the processes of this machine and finds what a process has started. */
 import { exec, execFile, execFileSync, execSync } from 'node:child_process';
-import { win32 } from 'node:path';
 import { promisify } from 'node:util';
 import {
   type PidPpidRow,
@@ -35,12 +34,6 @@ export interface WalkOptions<Children> extends PlatformOption {
   posixChildPids?: (pid: number) => Children;
   /** Told of each error that only made the answer shorter. */
   onWalkError?: (error: unknown) => void;
-}
-
-export interface DescribedProcess {
-  pid: number;
-  /** "unknown" when the process has none, or is gone. */
-  name: string;
 }
 
 export async function listProcessTable({
@@ -175,36 +168,6 @@ function* walkDown(rootPid: number): Generator<number, number[], number[]> {
   }
   yield* visit(rootPid);
   return [...seen].slice(1);
-}
-
-export interface DescribeOptions extends PlatformOption {
-  execCommand?: (command: string) => Promise<string>;
-  onError?: (error: unknown) => void;
-}
-
-/** Short names for a report, in the order of the pids. Never rejects. */
-export async function describeProcesses(
-  pids: readonly number[],
-  { platform = process.platform, execCommand = runShellLine, onError = () => {} }: DescribeOptions = {},
-): Promise<DescribedProcess[]> {
-  if (platform === 'win32') {
-    const table = await listProcessTable({ platform }).catch((error): PsCommandRow[] => {
-      onError(error);
-      return [];
-    });
-    const commands = new Map(table.map((row) => [row.pid, row.command]));
-    return pids.map((pid) => ({
-      pid,
-      name: win32.basename(firstCommandToken(commands.get(pid) ?? '')) || 'unknown',
-    }));
-  }
-  const described: DescribedProcess[] = [];
-  for (const pid of pids) {
-    const question = `ps -p ${pid} -o comm= 2>/dev/null || true`;
-    const name = isPid(pid) ? await execCommand(question).catch(() => '') : '';
-    described.push({ pid, name: name.trim() || 'unknown' });
-  }
-  return described;
 }
 
 /** The program of a command line; a quoted path stays whole. */

@@ -1,4 +1,4 @@
-import type { PersistentAgentView, ThreadMessage } from '../../../shared/types/persistentAgents';
+import type { ThreadMessage } from '../../../shared/types/persistentAgents';
 import { fromSubscription, mainProcess, queries } from '../data/mainProcess';
 import { queryClient } from '../data/queryClient';
 import { useLiveQuery } from '../data/useLiveQuery';
@@ -58,7 +58,3 @@ async function readThread(agentId: string, depth: number): Promise<Thread> {
   }
   return thread;
 }
-
-/** Of all connections of an agent that can still be used, each with its own view. */
-export const connectionsOf = ({ connection, pendingSwitch }: PersistentAgentView) =>
-  [pendingSwitch?.connection, connection].filter((one) => one !== null && one !== undefined);

@@ -21,16 +21,6 @@ export function getCurrentApprovedDesign(db: DatabaseLike, ideaId: string): Appr
   return currentDesign(db).get(ideaId) ?? null;
 }
 
-// Times of older rows have no zone and another form, so they do not compare as text.
-const designHistory = statement<[ideaId: string], ApprovedDesign>(
-  `${DESIGN} WHERE idea_id = ? ORDER BY superseded_at IS NOT NULL, julianday(approved_at) DESC, rowid DESC`,
-);
-
-/** The current one first, then backwards. */
-export function listApprovedDesignHistory(db: DatabaseLike, ideaId: string): ApprovedDesign[] {
-  return designHistory(db).all(ideaId);
-}
-
 /** Null when there is none, or when its file is gone. */
 export async function readApprovedPage(
   snapshotBaseDir: string,

@@ -7,7 +7,7 @@ import { ArtifactRouter } from '../artifactRouter';
 import { findEntityById } from '../backlog/entityTable';
 import { FeedbackRouter } from '../feedbackRouter';
 import { registerDesignTools } from './agentTools';
-import { getCurrentApprovedDesign, listApprovedDesignHistory } from './approvedDesigns';
+import { getCurrentApprovedDesign } from './approvedDesigns';
 import { DESIGN_OUTBOX_BLOCKED_REASONS, DesignFeedbackOutbox } from './designFeedbackOutbox';
 import {
   approveDesign,
@@ -84,7 +84,7 @@ test('an approved design is kept as it was, and its spec becomes one section of 
   await call('save_design_draft', { markdown: 'Two buttons.' });
   expect(await approve(4, 2)).toMatchObject({ ok: true });
   expect(idea().body?.match(/## Design spec/g)).toHaveLength(1);
-  expect(listApprovedDesignHistory(db, ideaId).map((each) => each.draftRevision)).toEqual([4, 3]);
+  expect(getCurrentApprovedDesign(db, ideaId)?.draftRevision).toBe(4);
 });
 
 test.each([

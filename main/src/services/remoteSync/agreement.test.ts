@@ -1,13 +1,6 @@
 import { expect, test } from 'vitest';
 import { canonicalJsonStringify } from '../../../../shared/utils/canonicalJson';
-import {
-  canonicalFingerprint,
-  fingerprintProject,
-  isLocalFingerprint,
-  localFingerprint,
-  normalizeRemoteUrl,
-  wireFingerprint,
-} from './fingerprint';
+import { canonicalFingerprint, fingerprintProject, normalizeRemoteUrl, wireFingerprint } from './fingerprint';
 import { compareHlc, formatHlc, HlcClock, hlcFromIso, parseHlc } from './hlc';
 
 test('a stamp is read as it was written, whatever the name of its device', () => {
@@ -92,9 +85,4 @@ test('a folder within a repository is a project of its own, and long names trave
     command === 'remote' ? 'git@host:team/app.git' : 'sub/';
   expect((await fingerprintProject('/app', git))?.wire).toBe('host/team/app#sub');
   expect(await fingerprintProject('/app', () => Promise.reject(new Error('no such remote')))).toBeNull();
-  expect([
-    isLocalFingerprint(localFingerprint()),
-    isLocalFingerprint('host/a'),
-    isLocalFingerprint(null),
-  ]).toEqual([true, false, false]);
 });

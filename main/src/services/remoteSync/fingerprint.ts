@@ -3,7 +3,6 @@ import { createHash, randomUUID } from 'node:crypto';
 import { SYNC_LIMITS } from '../../../../shared/types/remoteSyncWire';
 
 export const MAX_FINGERPRINT_LENGTH = SYNC_LIMITS.maxFingerprintLength;
-const LOCAL_PREFIX = 'local:';
 
 /** Runs git in a folder, without a shell, and answers what it prints. */
 export type GitRunner = (directory: string, args: readonly string[]) => Promise<string>;
@@ -70,9 +69,5 @@ export function wireFingerprint(canonical: string): string {
 
 /** For a project that no other computer can have. */
 export function localFingerprint(): string {
-  return LOCAL_PREFIX + randomUUID();
-}
-
-export function isLocalFingerprint(value: string | null): boolean {
-  return value?.startsWith(LOCAL_PREFIX) ?? false;
+  return `local:${randomUUID()}`;
 }

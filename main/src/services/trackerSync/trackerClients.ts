@@ -40,8 +40,6 @@ const CLIENTS: Record<TrackerProvider, MakeClient> = {
     }),
 };
 
-export const defaultAdapterFactory = createAdapterFactory();
-
 /** With an address, the clients of all trackers talk to what listens there. */
 export function createAdapterFactory(standInAddress?: string): AdapterFactory {
   return (place, secret) =>

@@ -14,9 +14,3 @@ export function redactToOrigin(url: string | null | undefined): string | null {
   const { origin } = new URL(url);
   return origin === 'null' ? null : origin;
 }
-
-/** What has no origin is like nothing, not even like itself. */
-export function sameOrigin(a: string | null | undefined, b: string | null | undefined): boolean {
-  const origin = redactToOrigin(a);
-  return origin !== null && origin === redactToOrigin(b);
-}

@@ -7,7 +7,7 @@ import {
   selectEvictions,
 } from './webViewerCaps';
 import { consentRequirement } from './webViewerConsent';
-import { redactToOrigin, resolveViewableUrl, sameOrigin } from './webViewerGuard';
+import { redactToOrigin, resolveViewableUrl } from './webViewerGuard';
 import { Ring, redactUrl } from './webViewerTelemetry';
 
 test.each([
@@ -23,7 +23,7 @@ test.each([
   expect(resolveViewableUrl(raw, base)).toBe(address);
 });
 
-test('only the origin of an address is told, and what has none is like nothing', () => {
+test('only the origin of an address is told', () => {
   expect(redactToOrigin('https://ann:secret@example.org:8443/p?q#f')).toBe('https://example.org:8443');
   expect(redactToOrigin('https://example.org:443/')).toBe('https://example.org');
   expect(['data:text/html,x', '', undefined, 'no address'].map(redactToOrigin)).toEqual([
@@ -32,9 +32,6 @@ test('only the origin of an address is told, and what has none is like nothing',
     null,
     null,
   ]);
-  expect(sameOrigin('https://example.org/a', 'https://example.org/b')).toBe(true);
-  expect(sameOrigin('https://example.org', 'https://example.org.evil.net')).toBe(false);
-  expect(sameOrigin('no address', 'no address')).toBe(false);
 });
 
 test('an address is kept without its secrets', () => {

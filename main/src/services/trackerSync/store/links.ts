@@ -101,35 +101,6 @@ export function listLinks(db: DatabaseLike, connectionId: string, { activeOnly =
   return ofConnection(db).all(connectionId, Number(activeOnly));
 }
 
-const byParent = statement<[connectionId: string, parentExternalId: string], LinkRow>(`
-  SELECT * FROM entity_external_links
-  WHERE connection_id = ? AND external_parent_id = ?
-  ORDER BY created_at, id`);
-
-/** The tasks that were mirrored under one issue. */
-export function listLinksByParentExternal(
-  db: DatabaseLike,
-  connectionId: string,
-  parentExternalId: string,
-): LinkRow[] {
-  return byParent(db).all(connectionId, parentExternalId);
-}
-
-const withoutEntity = statement<[projectId: number], LinkRow>(`
-  SELECT link.* FROM entity_external_links link
-  JOIN tracker_connections connection ON connection.id = link.connection_id
-  WHERE connection.project_id = ? AND link.orphaned_at IS NULL AND NOT CASE link.entity_type
-    WHEN 'idea' THEN EXISTS (SELECT 1 FROM ideas WHERE id = link.entity_id)
-    WHEN 'epic' THEN EXISTS (SELECT 1 FROM epics WHERE id = link.entity_id)
-    ELSE EXISTS (SELECT 1 FROM tasks WHERE id = link.entity_id)
-  END
-  ORDER BY link.id`);
-
-/** What the deletion of an item leaves behind when nobody heard of it. */
-export function listActiveLinksWithoutEntity(db: DatabaseLike, projectId: number): LinkRow[] {
-  return withoutEntity(db).all(projectId);
-}
-
 export interface SiblingQuery extends TrackerIdentity {
   externalId: string;
   excludeConnectionId: string;

@@ -14,7 +14,6 @@ import {
   hasActiveLinkedDescendant,
   hasOpenConflictForLink,
   insertConflict,
-  listActiveLinksWithoutEntity,
   listConnections,
   listDuplicatePushTargets,
   listLedgerEntries,
@@ -152,13 +151,6 @@ test('a removal knows whether it takes linked children along', async () => {
   expect(isLinkedBelow()).toEqual([true, true, false]);
   markOrphaned(project.db, child.id);
   expect(isLinkedBelow()).toEqual([false, false, false]);
-});
-
-test('finds the links that a deletion left behind', async () => {
-  const { id } = connect();
-  link(id, 'task', await project.add('task'));
-  const left = link(id, 'task', 'gone');
-  expect(listActiveLinksWithoutEntity(project.db, project.projectId)).toEqual([left]);
 });
 
 test('writes leave in their order, when they are due, and only the allowed kinds', () => {
