@@ -1,6 +1,8 @@
+import { existsSync, readFileSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { dirname } from 'node:path';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { eventually, gitProject, migratedDatabaseService } from '../builders';
 import { startApp } from '.';
@@ -105,6 +107,42 @@ test('a page takes clicks and keys, and is there again after a restart, still si
     { currentUrl: `http://${address}/home`, state: 'live', loading: false },
   ]);
   await again.kill(); // as well
+});
+
+test('a page hears from the window it has opened, and gives the person a file', {
+  timeout: 120_000,
+}, async () => {
+  const pages: Record<string, string> = {
+    '/': `<title>Who are you?</title><button onclick="window.open('/sign-in')">Sign in</button>
+      <script>onmessage = ({ data }) => (document.title = data)</script>`,
+    '/sign-in': `<title>Sign in</title><button onclick="opener.postMessage('Hello', '*'); window.close()">I am Ann</button>`,
+  };
+  const address = await site((request, response) => {
+    const isFile = request.url === '/tickets.csv';
+    if (isFile) response.setHeader('content-disposition', 'attachment');
+    const style = '<!doctype html><style>button { position: fixed; inset: 0; width: 100% }</style>';
+    response.setHeader('content-type', isFile ? 'text/csv' : 'text/html');
+    response.end(isFile ? 'ticket,price' : style + pages[request.url ?? '']);
+  });
+  const { page } = (await withSession()).app;
+  await page.getByRole('button', { name: 'Add a tab' }).click();
+  await page.getByRole('menuitem', { name: 'New browser tab' }).click();
+  const bar = page.getByRole('textbox', { name: 'Address' });
+  await bar.fill(address);
+  await bar.press('Enter');
+  await page.getByRole('tab', { name: 'Who are you?' }).waitFor();
+  const picture = page.getByRole('textbox', { name: 'The page' });
+  await picture.click();
+  await page.getByRole('tab', { name: 'Sign in', selected: true }).waitFor();
+  await picture.click();
+  await page.getByRole('tab', { name: 'Hello', selected: true }).waitFor();
+  expect(await page.getByRole('tab', { name: 'Sign in' }).count()).toBe(0);
+
+  await bar.fill(`${address}/tickets.csv`);
+  await bar.press('Enter');
+  await page.getByRole('button', { name: 'Save it' }).click();
+  const saved = join(homedir(), 'Downloads/tickets.csv');
+  await eventually(() => existsSync(saved) && readFileSync(saved, 'utf8')).toBe('ticket,price');
 });
 
 /** The agent's next step follows from what the person asked last, and from what it has heard since. */

@@ -8,6 +8,7 @@ import {
   CloudAccountStore,
   createShellFetch,
 } from '../services/cloud';
+import { isPersistentAgentsKilled } from '../services/persistentAgents';
 import { captureSeamError } from '../services/telemetry';
 import { appVersion } from '../utils/buildInfo';
 import { isDevBuild } from '../utils/buildVariant';
@@ -33,8 +34,7 @@ export function composeCloudAccount(services: AppServices): BootHooks | void {
     createFreshSessionFetch: () => (url, options) => shell.net.fetchOnFreshSession(url, options),
     logger,
   });
-  const isEnabled = () =>
-    configManager.isAgentsEnabled() && process.env.HALVORAN_DISABLE_PERSISTENT_AGENTS !== '1';
+  const isEnabled = () => configManager.isAgentsEnabled() && !isPersistentAgentsKilled();
   const account = new CloudAccountService({
     ...{ fetch, logger, isEnabled, isDevBuild, appVersion: version, platform: process.platform },
     store: new CloudAccountStore(makeDatabaseLike(databaseService)),

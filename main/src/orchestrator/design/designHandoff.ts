@@ -20,6 +20,7 @@ import { updateEntity } from '../backlog/updateEntity';
 import type { IdeaComponentRouter } from '../ideaComponents/ideaComponentRouter';
 import { designEvents, designProjectChannel, emitGuarded } from '../rpc/events';
 import { publishApprovedDesign } from './approvedDesigns';
+import { completePrototype } from './completePrototype';
 import { findDesignedIdea, findSessionPrototype } from './designSession';
 import {
   findHandoff,
@@ -203,30 +204,12 @@ export async function runPublishStep(deps: DesignHandoffDeps, handoff: Handoff):
   });
   if (outcome === 'advanced') {
     emitGuarded(designEvents, designProjectChannel(projectId), { sessionId });
-    await completePrototype(deps, handoff);
-  }
-  return outcome;
-}
-
-/** The approval stands, whatever comes of this. */
-async function completePrototype(
-  { db, ideaComponentRouter, logger }: DesignHandoffDeps,
-  { ideaId, projectId, sessionId }: Handoff,
-): Promise<void> {
-  try {
-    await ideaComponentRouter?.applyChange(projectId, {
-      op: 'set-component-state',
-      ideaId,
-      component: 'prototype',
-      state: 'complete',
-      source: 'flow',
-      sourceSessionId: sessionId,
+    await completePrototype(deps, {
+      ...{ projectId, ideaId, sourceSessionId: sessionId },
       builtAgainstVersion: findEntityById(db, ideaId, 'idea')?.row.version ?? null,
     });
-  } catch (error) {
-    const context = { ideaId, error: errorMessage(error) };
-    logger.warn('[designHandoff] idea-component ledger stamp failed (approval already committed)', context);
   }
+  return outcome;
 }
 
 function end(

@@ -1,12 +1,12 @@
 import { join } from 'node:path';
 import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
 import { statement } from '../../database/statement';
-import { errorMessage } from '../../utils/errorMessage';
 import { replaceFile } from '../../utils/replaceFile';
 import type { ArtifactRouter, CurrentPrototype } from '../artifactRouter';
 import type { IdeaComponentRouter } from '../ideaComponents/ideaComponentRouter';
 import { listRunOwnedOrBatchIdeaIds } from '../runEntityOwnership';
 import { getCurrentApprovedDesign, publishApprovedDesign } from './approvedDesigns';
+import { completePrototype } from './completePrototype';
 
 export interface FlowDesignBindingDeps {
   db: DatabaseLike;
@@ -65,7 +65,8 @@ export async function bindApprovedDesignsForRun(
       result.skipped.push({ ideaId, reason });
     } else {
       result.bound.push(ideaId);
-      await completePrototype(deps, binding, idea?.version);
+      const builtAgainstVersion = idea?.version ?? null;
+      await completePrototype(deps, { projectId, ideaId, sourceRunId: runId, builtAgainstVersion });
     }
   }
   return result;
@@ -111,27 +112,6 @@ function reasonToKeep(
   if (current?.source === 'design-mode') return 'designed-in-design-mode';
   const isSame = current?.sourceRunId === runId && current.prototypeRevision === revision;
   return isSame ? 'already-bound' : undefined;
-}
-
-async function completePrototype(
-  { ideaComponentRouter, logger }: FlowDesignBindingDeps,
-  { runId, projectId, ideaId }: Binding,
-  version: number | undefined,
-): Promise<void> {
-  try {
-    await ideaComponentRouter?.applyChange(projectId, {
-      op: 'set-component-state',
-      ideaId,
-      component: 'prototype',
-      state: 'complete',
-      source: 'flow',
-      sourceRunId: runId,
-      builtAgainstVersion: version ?? null,
-    });
-  } catch (error) {
-    const context = { runId, ideaId, error: errorMessage(error) };
-    logger?.warn('[flowDesignBinding] idea-component ledger stamp failed (bind already committed)', context);
-  }
 }
 
 /** The idea that the run's prototype belongs to. Null when that could be several or none. */

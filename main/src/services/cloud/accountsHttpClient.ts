@@ -7,34 +7,17 @@ import {
 } from '../../../../shared/types/cloudAccount';
 import { isRecord } from '../../../../shared/utils/isRecord';
 import type { FetchLike } from '../../utils/httpRequest';
-import { cloudRequest } from './cloudRequest';
+import { CloudCallError, type CloudFailureKind, cloudRequest } from './cloudRequest';
 
 export const DEFAULT_TIMEOUT_MS = 15_000;
 export const DEFAULT_MAX_RESPONSE_BYTES = 1_048_576;
 
-export type CloudFailureKind = 'network' | 'terminal' | 'revoked' | 'auth' | 'upgrade_required' | 'retryable';
-
 /** Its message never holds anything that the cloud or this computer has said. */
-export class CloudHttpError extends Error {
+export class CloudHttpError extends CloudCallError {
   override name = 'CloudHttpError';
 
-  constructor(
-    /** 0 when no answer can be told of. */
-    readonly status: number,
-    readonly code: string,
-    message: string,
-    readonly details?: Record<string, unknown>,
-    readonly retryAfterMs?: number,
-  ) {
-    super(message);
-  }
-
   get kind(): CloudFailureKind {
-    const { status, code } = this;
-    if (status === 0) return code === 'bad_response' ? 'terminal' : 'network';
-    if (status === 401) return code === 'device_revoked' ? 'revoked' : 'auth';
-    if (status === 426) return 'upgrade_required';
-    return status === 429 || status >= 500 ? 'retryable' : 'terminal';
+    return this.code === 'bad_response' && this.status === 0 ? 'terminal' : this.usualKind;
   }
 }
 

@@ -39,6 +39,31 @@ export type CloudAnswer =
 
 const SERVER_CODE_RE = /^[A-Za-z0-9_.-]{1,64}$/;
 
+/** What a caller can do about a failure. "terminal" will fail the same way again. */
+export type CloudFailureKind = 'network' | 'terminal' | 'revoked' | 'auth' | 'upgrade_required' | 'retryable';
+
+/** What the errors of all clients have in common. */
+export abstract class CloudCallError extends Error {
+  constructor(
+    /** 0 when no answer can be told of. */
+    readonly status: number,
+    readonly code: string,
+    message: string,
+    readonly details?: Record<string, unknown>,
+    readonly retryAfterMs?: number,
+  ) {
+    super(message);
+  }
+
+  protected get usualKind(): CloudFailureKind {
+    const { status, code } = this;
+    if (status === 0) return 'network';
+    if (status === 401) return code === 'device_revoked' ? 'revoked' : 'auth';
+    if (status === 426) return 'upgrade_required';
+    return status === 429 || status >= 500 ? 'retryable' : 'terminal';
+  }
+}
+
 /** One call to the cloud, never repeated. It doesn't throw, and nothing it answers holds the token. */
 export async function cloudRequest(request: CloudRequest): Promise<CloudAnswer> {
   const { fetch, origin, path, protocol, appVersion, token, ...rest } = request;

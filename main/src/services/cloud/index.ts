@@ -14,5 +14,11 @@ export { AccountsHttpClient } from './accountsHttpClient';
 export { computeBackoffMs, DEFAULT_RATE_LIMIT_BACKOFF_MS } from './backoff';
 export { CloudAccountService } from './cloudAccountService';
 export { CloudAccountStore } from './cloudAccountStore';
-export { type CloudAnswer, type CloudRequest, cloudRequest } from './cloudRequest';
+export {
+  type CloudAnswer,
+  CloudCallError,
+  type CloudFailureKind,
+  type CloudRequest,
+  cloudRequest,
+} from './cloudRequest';
 export { createShellFetch } from './shellFetch';

@@ -12,6 +12,6 @@
  *
  * Imported by its composition. What is stored is written by orchestrator/persistentAgents/ alone.
  */
-export { isBridgeKilled } from './agentSwitches';
+export { isBridgeKilled, isPersistentAgentsKilled } from './agentSwitches';
 export type { ConnectorWiring, ConnectorWiringContext, WireConnectors } from './connectorWiring';
 export { createPersistentAgents } from './createPersistentAgents';

@@ -15,35 +15,17 @@ import {
 } from '../../../../shared/types/remoteSyncWire';
 import { isRecord } from '../../../../shared/utils/isRecord';
 import type { FetchLike } from '../../utils/httpRequest';
-import { cloudRequest } from '../cloud';
+import { CloudCallError, type CloudFailureKind, cloudRequest } from '../cloud';
 
 const REQUEST_TIMEOUT_MS = 30_000;
 
-/** What a caller can do about a failure. "terminal" will fail the same way again. */
-export type SyncFailureKind =
-  'network' | 'revoked' | 'auth' | 'upgrade_required' | 'rewound' | 'retryable' | 'terminal';
+export type SyncFailureKind = CloudFailureKind | 'rewound';
 
-export class SyncHttpError extends Error {
+export class SyncHttpError extends CloudCallError {
   override name = 'SyncHttpError';
 
-  constructor(
-    /** 0 when no answer arrived. */
-    readonly status: number,
-    readonly code: string,
-    message: string,
-    readonly details?: Record<string, unknown>,
-    readonly retryAfterMs?: number,
-  ) {
-    super(message);
-  }
-
   get kind(): SyncFailureKind {
-    const { status, code } = this;
-    if (status === 0) return 'network';
-    if (status === 401) return code === 'device_revoked' ? 'revoked' : 'auth';
-    if (status === 426) return 'upgrade_required';
-    if (status === 409 && code === 'rewound') return 'rewound';
-    return status === 429 || status >= 500 ? 'retryable' : 'terminal';
+    return this.status === 409 && this.code === 'rewound' ? 'rewound' : this.usualKind;
   }
 }
 

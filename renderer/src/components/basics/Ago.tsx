@@ -1,15 +1,9 @@
-import { useEffect, useState } from 'react';
 import { ago, agoInWords } from '../time';
-
-const LOOK_AGAIN_MS = 20_000;
+import { useNow } from '../useNow';
 
 /** A time that stays true while one looks at it. */
 export function Ago({ then, isInSentence }: { then: number; isInSentence?: boolean }) {
   const inWords = isInSentence ? agoInWords : ago;
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), LOOK_AGAIN_MS);
-    return () => clearInterval(timer);
-  }, []);
+  const now = useNow();
   return <time dateTime={new Date(then).toISOString()}>{inWords(then, Math.max(now, then))}</time>;
 }
