@@ -3,8 +3,11 @@ import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
 
 /**
- * The page as one classic, deferred script and one style sheet: from a file: address the browser refuses
- * module scripts and everything marked crossorigin. Fonts become data: addresses for the same reason.
+ * The page as one classic script and two style sheets: from a file: address the browser refuses module scripts and
+ * everything marked crossorigin. Fonts become data: addresses for the same reason.
+ *
+ * First comes what draws the frame that stands in the document. The fonts of what is inside it and the script follow
+ * once that is painted.
  *
  * `--mode gallery` builds the component gallery instead; the development server has it at /gallery.
  */
@@ -47,9 +50,33 @@ function contentSecurityPolicy(inlineScripts: string[]): string {
     .join('; ');
 }
 
+const LATER_FONTS = 'assets/fonts.css';
+
+/** Loads the rest of the page. A hidden window paints nothing, and does not wait for it. */
+const afterFirstPaint = (script: string): string => `<script>
+      {
+        let load = () => {
+          load = () => {};
+          const fonts = document.createElement('link');
+          fonts.rel = 'stylesheet';
+          fonts.href = './${LATER_FONTS}';
+          fonts.onload = () => {
+            for (const name of ['Literata Variable', 'Commit Mono']) document.fonts.load(\`1em "\${name}"\`);
+          };
+          const script = document.createElement('script');
+          script.src = '${script}';
+          document.head.append(fonts, script);
+        };
+        requestAnimationFrame(() => setTimeout(() => load()));
+        setTimeout(() => load(), 200);
+      }
+    </script>`;
+
+const FONT = /@font-face\s*\{[^}]*\}/g;
+const BUILT_SCRIPT = /<script type="module" crossorigin src="([^"]+)"><\/script>\s*/;
 const INLINE_SCRIPT = /<script(?![^>]*\ssrc=)[^>]*>([\s\S]*?)<\/script>/g;
 
-/** Fills in the page's content policy, and makes its script one that runs from a file: address. */
+/** Fills in the page's content policy, and makes it one that runs from a file: address and paints early. */
 function pageDocument(): Plugin[] {
   let showsGallery = false;
   return [
@@ -67,14 +94,30 @@ function pageDocument(): Plugin[] {
       },
     },
     {
+      name: 'halvoran:page-fonts',
+      enforce: 'post',
+      generateBundle(_, bundle) {
+        for (const file of Object.values(bundle)) {
+          if (file.type !== 'asset' || !file.fileName.endsWith('.css')) continue;
+          const rules = String(file.source);
+          file.source = rules.replace(FONT, '');
+          this.emitFile({ type: 'asset', fileName: LATER_FONTS, source: (rules.match(FONT) ?? []).join('') });
+        }
+      },
+    },
+    {
       name: 'halvoran:page-policy',
       enforce: 'post',
       transformIndexHtml: {
         order: 'post',
         handler: (html) => {
-          const document = html
-            .replace(/<script type="module" crossorigin/g, '<script defer')
-            .replace(/<link rel="stylesheet" crossorigin/g, '<link rel="stylesheet"');
+          const [tag = '', script] = html.match(BUILT_SCRIPT) ?? [];
+          const document = script
+            ? html
+                .replace(tag, '')
+                .replace('<link rel="stylesheet" crossorigin', '<link rel="stylesheet"')
+                .replace('</body>', () => `  ${afterFirstPaint(script)}\n  </body>`)
+            : html;
           // The hashes cover each script exactly as it stands in the finished document.
           const inlineScripts = [...document.matchAll(INLINE_SCRIPT)].map(([, text = '']) => text);
           return document.replace('%CONTENT_SECURITY_POLICY%', contentSecurityPolicy(inlineScripts));

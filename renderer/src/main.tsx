@@ -34,7 +34,6 @@ import { allFeatures } from './features';
 import { Application } from './frame/Application';
 import { createAskDesk } from './frame/createAskDesk';
 import { countViews } from './frame/journey';
-import './styles/index.css';
 
 connectLogs();
 countViews();

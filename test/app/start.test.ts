@@ -5,6 +5,7 @@ import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
 import { builtProgram } from '../build';
 import { eventually, temporaryFolder } from '../builders';
+import { workspace } from '../builders/workspace';
 import { type RunningApp, startApp } from '.';
 import { axeFaults } from './axeFaults';
 
@@ -52,6 +53,28 @@ test('the next start shows the window and the page as the user left them', async
   const next = await startApp({ dataDirectory });
   expect(await theme(next)).toBe('dark');
   expect(await next.page.evaluate(() => [innerWidth, innerHeight])).toEqual([900, 650]);
+});
+
+test('what the page shows before its script has run stays in its place', async () => {
+  const { databaseService, addSession } = await workspace();
+  await addSession('fix-login');
+  const { name } = databaseService.getDb();
+  databaseService.close();
+  const { page } = await startApp({ dataDirectory: dirname(name) });
+  const places = () =>
+    page.evaluate(() =>
+      ['.start > .grow', '.place:nth-child(3)', '.sheet', '.aside'].map((part) => {
+        const { x, y, right } = document.querySelector(part)!.getBoundingClientRect();
+        return { part, x, y, right: part === '.sheet' && right };
+      }),
+    );
+  await page.getByRole('navigation', { name: 'Sessions' }).getByText('fix-login').click();
+  await page.getByRole('tab', { name: 'Diff' }).waitFor();
+  const drawn = await places();
+
+  await page.route('**/index-*.js', (route) => route.abort());
+  await page.reload();
+  expect(await places()).toEqual(drawn);
 });
 
 test('a second start on the same data leaves it to the first', async () => {

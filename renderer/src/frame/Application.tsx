@@ -18,7 +18,7 @@ import { FeaturesContext } from './FeaturesContext';
 import { frameActions, viewActions } from './frameActions';
 import { journey, usePlace } from './journey';
 import { type Arrangement, arrange, columnsOf } from './layout';
-import { useWindowWidth, wishes } from './layoutState';
+import { rememberColumns, useWindowWidth, wishes } from './layoutState';
 import type { Place } from './place';
 import { Rail } from './Rail';
 import { Screens } from './Screens';
@@ -61,10 +61,12 @@ function Columns({ features, asks }: ApplicationProps) {
     hasAside: view?.Aside !== undefined,
     hasChat: view?.Chat !== undefined,
   });
+  const columns = columnsOf(arrangement);
+  useEffect(() => rememberColumns(columns), [columns]);
   useActions([...frameActions(asks, width, arrangement), ...viewActions(views)]);
   return (
     <ArrangementContext value={arrangement}>
-      <div className="app" style={{ gridTemplateColumns: columnsOf(arrangement) }}>
+      <div className="app" style={{ gridTemplateColumns: columns }}>
         {arrangement.rail && <Rail features={features} />}
         <main className="stage" data-region tabIndex={-1}>
           {!arrangement.rail && <AskCall />}

@@ -35,3 +35,6 @@ function subscribe(listener: () => void): () => void {
 }
 
 export const useWindowWidth = (): WindowWidth => useSyncExternalStore(subscribe, currentWidth);
+
+/** The document draws the frame by itself at the next start, before any script has run. */
+export const rememberColumns = (columns: string): void => localStorage.setItem('columns', columns);

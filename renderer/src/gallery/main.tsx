@@ -3,7 +3,6 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { Gallery } from './Gallery';
 import { SampleApplication } from './scenes/SampleApplication';
-import '../styles/index.css';
 import './gallery.css';
 
 const scene = location.hash.slice(1);

@@ -33,11 +33,17 @@ export function SessionStage({ place }: { place: Place }) {
   const sessions = useSessions();
   const session = sessions?.find(({ id }) => id === place.item);
   if (session) return <OpenSession session={session} place={place} />;
+  if (!sessions) {
+    return (
+      <>
+        <div className="tabs" />
+        <Sheet>{null}</Sheet>
+      </>
+    );
+  }
   return (
     <Sheet>
-      {sessions && (
-        <Quiet title="This session is gone" about="It was dismissed. Its branch is still in the project." />
-      )}
+      <Quiet title="This session is gone" about="It was dismissed. Its branch is still in the project." />
     </Sheet>
   );
 }
