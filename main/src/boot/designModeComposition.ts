@@ -64,7 +64,8 @@ export function composeDesignMode(services: AppServices): BootHooks {
   const outbox = new DesignFeedbackOutbox({
     ...{ db, artifacts, logger },
     feedbackRouter: FeedbackRouter.getInstance(),
-    dispatchTurn: ({ sessionId, prompt }) => sayInDesignSession(services, sessionId, prompt),
+    dispatchTurn: ({ sessionId, prompt, batchId }) =>
+      sayInDesignSession(services, sessionId, prompt, batchId),
   });
   setDesignBatchNotifier((batchId) => void outbox.drive(batchId, 'sent'));
   services.loadIdeaPage = (ideaId) => loadIdeaPage(services, ideaId);
@@ -132,13 +133,19 @@ function servePrototypes(services: AppServices): DesignPrototypeServerManager {
   return prototypeServers;
 }
 
-/** The session's chat shows it like a message of the person. */
-async function sayInDesignSession(services: AppServices, sessionId: string, text: string): Promise<void> {
+/** The session's chat shows it like a message of the person. One of the same id that still waits goes. */
+async function sayInDesignSession(
+  services: AppServices,
+  sessionId: string,
+  text: string,
+  id: string = randomUUID(),
+): Promise<void> {
   const { databaseService, panelManager, chats } = services;
   if (!databaseService.getSession(sessionId)) throw new Error(`design session ${sessionId} no longer exists`);
   const panel = panelManager.getPanelsForSession(sessionId).find(({ type }) => type === 'claude');
   if (!panel) throw new Error(`design session ${sessionId} has no Claude panel to deliver the turn to`);
-  await chats.send(panel, { text, id: randomUUID() });
+  chats.laneOf(panel).dequeue(panel.id, id);
+  await chats.send(panel, { text, id });
 }
 
 async function kickOff(services: AppServices, sessionId: string): Promise<void> {

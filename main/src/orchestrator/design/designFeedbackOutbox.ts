@@ -34,8 +34,11 @@ export interface DesignFeedbackOutboxDeps {
   db: DatabaseLike;
   feedbackRouter: FeedbackRouter;
   artifacts: Pick<ArtifactRouter, 'findCurrentPrototype'>;
-  /** Resolves once the agent of the session has the turn. */
-  dispatchTurn: (turn: { sessionId: string; prompt: string }) => Promise<void>;
+  /**
+   * Resolves once the agent of the session has the turn, or once it waits for the end of another one. Takes the place
+   * of an earlier one of the batch that still waits.
+   */
+  dispatchTurn: (turn: { sessionId: string; prompt: string; batchId: string }) => Promise<void>;
   guards?: Partial<DesignOutboxGuards>;
   logger: LoggerLike;
 }
@@ -110,7 +113,7 @@ export class DesignFeedbackOutbox {
     await feedbackRouter.recordDispatchAttempt({ batchId, attemptId });
     const prompt = buildDesignRevisionPrompt(batchId, attemptId, commentsOf(db).all(batchId));
     try {
-      await dispatchTurn({ sessionId: batch.sessionId ?? '', prompt });
+      await dispatchTurn({ sessionId: batch.sessionId ?? '', prompt, batchId });
     } catch (error) {
       await this.safeTransition(batchId, 'dispatching', 'failed', { error: errorMessage(error) });
       return false;
