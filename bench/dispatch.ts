@@ -2,7 +2,7 @@
 import { once } from 'node:events';
 import { spawn } from 'node-pty';
 import { SubstrateDispatchFacade } from '../main/src/services/substrateDispatchFacade';
-import { loadShellPath } from '../main/src/utils/shellPath';
+import { shellPathKnown } from '../main/src/utils/shellPath';
 import { ScriptedTerminal } from '../test/agents/scriptedTerminal';
 import { report, timeAsync } from './tools/measure';
 
@@ -23,7 +23,7 @@ facade.on('pty-output', ({ data }) => {
   received += data.length;
 });
 
-await loadShellPath();
+await shellPathKnown();
 let ours = 0;
 let baseline = 0;
 // In turns, so that a busy moment of the machine meets both.

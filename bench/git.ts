@@ -7,7 +7,7 @@ import { makeLoggerLike } from '../main/src/orchestrator/loggerLike';
 import { GitDiffManager } from '../main/src/services/gitDiffManager';
 import { GitStatusManager, MAX_CONCURRENT_OPERATIONS } from '../main/src/services/gitStatusManager';
 import { runGitAsync } from '../main/src/utils/commandRunner';
-import { loadShellPath } from '../main/src/utils/shellPath';
+import { shellPathKnown } from '../main/src/utils/shellPath';
 import type { Session } from '../shared/types/session';
 import { report, timeAsync } from './tools/measure';
 
@@ -18,7 +18,7 @@ const logger = makeLoggerLike();
 const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
 const project = join(folder, 'project');
 try {
-  await loadShellPath();
+  await shellPathKnown();
   makeProject();
   await measureRefreshes();
   await measureChangeMeter();

@@ -3,14 +3,14 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { SshTransport } from '../main/src/services/hosts';
-import { loadShellPath } from '../main/src/utils/shellPath';
+import { shellPathKnown } from '../main/src/utils/shellPath';
 import { startSshServer } from '../test/stand-ins/startSshServer';
 import { median, report, timeAsync } from './tools/measure';
 
 const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
 const { env, switchOff } = await startSshServer(folder);
 Object.assign(process.env, env);
-await loadShellPath(); // the program has long asked for it
+await shellPathKnown(); // the program has long asked for it
 const transport = new SshTransport(folder, console);
 const ask = async () => {
   const { code, stderr } = await transport.exec('box', ['true'], { timeoutMs: 10_000 });

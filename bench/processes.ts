@@ -20,7 +20,7 @@ import { resolveGitCommand } from '../main/src/utils/gitExecutable';
 import { Logger } from '../main/src/utils/logger';
 import { collectDescendantPidsAsync, listProcessStats } from '../main/src/utils/processListing';
 import { killTree } from '../main/src/utils/processTree';
-import { loadShellPath } from '../main/src/utils/shellPath';
+import { shellPathKnown } from '../main/src/utils/shellPath';
 import { report, timeAsync } from './tools/measure';
 
 await measureGit();
@@ -31,7 +31,7 @@ await measureSnapshots();
 async function measureGit(): Promise<void> {
   const bare = promisify(execFile);
   const question = ['rev-parse', 'HEAD'];
-  await loadShellPath();
+  await shellPathKnown();
   const git = resolveGitCommand();
   let ours = 0;
   let baseline = 0;

@@ -11,7 +11,7 @@ import { SessionManager } from '../main/src/services/sessionManager';
 import { WorktreeManager } from '../main/src/services/worktreeManager';
 import { runGitAsync } from '../main/src/utils/commandRunner';
 import { SessionValidator } from '../main/src/utils/sessionValidation';
-import { loadShellPath } from '../main/src/utils/shellPath';
+import { shellPathKnown } from '../main/src/utils/shellPath';
 import { median, report, timeAsync } from './tools/measure';
 
 const CHANGED_FILES = 2_000;
@@ -21,7 +21,7 @@ const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
 const project = join(folder, 'project');
 const databaseService = new DatabaseService(join(folder, 'sessions.db'), logger);
 try {
-  await loadShellPath();
+  await shellPathKnown();
   databaseService.initialize();
   await measureStatistics();
 } finally {

@@ -5,12 +5,14 @@ import type { CodexAnswer, CodexQuestion } from '../services/panels/codex/codexQ
 import { type AnsweringAgent, isAnsweringAgent } from '../services/panels/laneSeams';
 import { detectClaudeCredentials } from '../utils/claudeDetection';
 import { inEmptyFolder } from '../utils/emptyFolder';
+import { shellPathKnown } from '../utils/shellPath';
 
 type Services = Pick<AppServices, 'configManager' | 'codexSdkManager'>;
 
 /** Codex, where people have no other agent: Claude is switched off, missing or not signed in. */
 export async function findLoneCodex(services: Services): Promise<AnsweringAgent | undefined> {
   const { configManager, codexSdkManager: codex } = services;
+  await shellPathKnown();
   const hasClaude =
     isAgentProviderAllowed('claude') &&
     findClaudeExecutable(configManager.getConfig().claudeExecutablePath) &&

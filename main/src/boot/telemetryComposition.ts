@@ -9,15 +9,11 @@ import {
   trackUsage,
 } from '../services/telemetry';
 import { installTimerCensus } from '../services/timerCensus';
-import { loadShellPath, setAdditionalPathsSource } from '../utils/shellPath';
+import { setAdditionalPathsSource, shellPathKnown } from '../utils/shellPath';
 import type { BootHooks } from './bootStep';
 
 /** Connects what asks the settings, or reports, through a seam of its own. */
-export async function connectTelemetryAndSettings({
-  configManager,
-  logger,
-  shell,
-}: AppServices): Promise<BootHooks> {
+export function connectTelemetryAndSettings({ configManager, logger, shell }: AppServices): BootHooks {
   installTimerCensus();
   const stopTracer = startPerfTracer(logger);
   setTelemetrySink(trackUsage);
@@ -25,6 +21,6 @@ export async function connectTelemetryAndSettings({
   shell.app.on('childProcessGone', captureLostProcess);
   setAgentProviderAccessResolver((provider) => configManager.isAgentProviderEnabled(provider));
   setAdditionalPathsSource(() => configManager.getAdditionalPaths());
-  await loadShellPath(); // whoever needs it later would block everything while the login shell starts
+  void shellPathKnown(); // whoever needs it waits less
   return { afterFirstPaint: drainQueuedBugReports, stop: () => stopTracer?.() };
 }

@@ -9,7 +9,7 @@ import type { GitPrerequisiteOps } from '../orchestrator/rpc/contracts/gitPrereq
 import { runToolCapture } from '../utils/commandRunner';
 import { errorMessage } from '../utils/errorMessage';
 import { clearGitExecutableCache, resolveGitCommand } from '../utils/gitExecutable';
-import { clearShellPathCache } from '../utils/shellPath';
+import { clearShellPathCache, shellPathKnown } from '../utils/shellPath';
 import { refuse } from './requests';
 
 const TIMEOUT_MS = 15_000;
@@ -66,6 +66,7 @@ async function probeGitPrerequisite(
   deps: GitPrerequisiteDeps,
 ): Promise<GitPrerequisite> {
   if (refresh) deps.refreshCaches();
+  await shellPathKnown();
   const platform = knownPlatform(deps.platform);
   const git = deps.resolveGit();
   let version: string | null;

@@ -5,6 +5,7 @@ import type { ClaudeAuthStatus, ClaudeSignInState } from '../../../shared/types/
 import type { LoggerLike } from '../../../shared/types/seams';
 import { inBackground } from '../utils/background';
 import { buildCommandEnv } from '../utils/commandRunner';
+import { shellPathKnown } from '../utils/shellPath';
 import { stampSpawnMarker } from '../utils/spawnMarker';
 import { TextTail } from '../utils/textTail';
 import { toolInvocation } from '../utils/windowsShim';
@@ -54,7 +55,8 @@ export class ClaudeAuthLoginService {
   }
 
   /** Who is signed in now, or null when that cannot be known. */
-  status(): Promise<ClaudeAuthStatus | null> {
+  async status(): Promise<ClaudeAuthStatus | null> {
+    await shellPathKnown();
     return probeClaudeAuthStatus(this.deps.findExecutable() ?? null);
   }
 

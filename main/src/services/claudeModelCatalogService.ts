@@ -1,6 +1,7 @@
 import type { ModelInfo } from '@anthropic-ai/claude-agent-sdk';
 import { AGENT_MODEL_ALIASES, resolveModelAlias } from '../../../shared/agents';
 import type { CatalogModel, ModelCatalog } from '../../../shared/types/modelCatalog';
+import { shellPathKnown } from '../utils/shellPath';
 import { askClaude, type ClaudeAgentAccess } from './claudeAccount';
 
 const CLAUDE_CATALOG_LIMIT = 12;
@@ -22,8 +23,9 @@ export class ClaudeModelCatalogService {
   constructor(private readonly access: ClaudeAgentAccess) {}
 
   /** Empty while there is no agent to ask. */
-  getCatalog(): Promise<ModelCatalog> {
-    if (!this.access.findExecutable()) return Promise.resolve({ models: [], defaultModel: null });
+  async getCatalog(): Promise<ModelCatalog> {
+    await shellPathKnown();
+    if (!this.access.findExecutable()) return { models: [], defaultModel: null };
     if (!this.known || Date.now() - this.known.readAt > FRESH_MS) {
       const catalog = this.readCatalog();
       const known = { catalog, readAt: Date.now() };

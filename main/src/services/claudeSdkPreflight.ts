@@ -1,5 +1,6 @@
 import { AgentProviderDisabledError } from '../../../shared/agents';
 import { detectClaudeCredentials } from '../utils/claudeDetection';
+import { shellPathKnown } from '../utils/shellPath';
 import type { ConfigManager } from './configManager';
 import { isDemoBootActive } from './demo/demoBoot';
 import { findClaudeExecutable } from './panels/claude/sdkQuery';
@@ -36,6 +37,7 @@ export async function runClaudeSdkSessionPreflights(
 async function findMissingPart(configuredPath: string | undefined): Promise<string | null> {
   const { found } = await detectClaudeCredentials();
   if (!found) return 'Nobody is signed in to Claude. Sign in under Settings → Integrations to continue.';
+  await shellPathKnown();
   if (findClaudeExecutable(configuredPath)) return null;
   return 'Claude Code was not found on this computer. Install it, or set its path under Settings → Integrations.';
 }

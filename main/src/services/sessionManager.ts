@@ -16,7 +16,7 @@ import type { ConversationMessage, DatabaseService, DbSession, Project, PromptMa
 import { emitGuarded } from '../orchestrator/rpc/events';
 import { inBackground } from '../utils/background';
 import { withLock } from '../utils/mutex';
-import { getShellPath } from '../utils/shellPath';
+import { getShellPath, shellPathKnown } from '../utils/shellPath';
 import { stampSpawnMarker } from '../utils/spawnMarker';
 import { endStrays } from '../utils/strayProcesses';
 import {
@@ -349,10 +349,11 @@ export class SessionManager extends EventEmitter<SessionEvents> {
   }
 
   /** For command lines of our own, in which `escapeShellArg` has quoted every part that varies. */
-  execWithShellPath(
+  async execWithShellPath(
     command: string,
     options: ExecOptions & { cwd: string },
   ): Promise<{ stdout: string; stderr: string }> {
+    await shellPathKnown();
     const env = stampSpawnMarker({ ...process.env, ...options.env, PATH: getShellPath() }, options.cwd);
     return runShellLine(command, { ...options, encoding: 'utf8', windowsHide: true, env });
   }

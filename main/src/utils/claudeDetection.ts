@@ -5,7 +5,7 @@ import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
 import { runToolCapture } from './commandRunner';
 import { isExecutableFile } from './executables';
-import { findExecutableInPath } from './shellPath';
+import { findExecutableInPath, shellPathKnown } from './shellPath';
 import type { WindowsInvocation } from './windowsCommandLine';
 import { isWindowsShellShim, planWindowsShimVersionProbes } from './windowsShim';
 
@@ -52,6 +52,7 @@ const thisMachine: ClaudeCredentialMachine = {
 
 /** A configured path counts alone; without one, `claude` is looked up on the login shell's PATH. */
 export async function detectClaudeBinary(configuredPath?: string): Promise<ClaudeBinaryProbe> {
+  await shellPathKnown();
   const wanted = configuredPath || 'claude';
   const path = isAbsolute(wanted) ? wanted : findExecutableInPath(wanted);
   if (!path || !isExecutableFile(path)) return { found: false, path: null, version: null };

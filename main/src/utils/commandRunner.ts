@@ -7,7 +7,7 @@ import { existsSync } from 'node:fs';
 import { captureRun, type RunEnd, type ToolRun } from './captureRun';
 import { resolveGitCommand } from './gitExecutable';
 import type { ToolRunner } from './runElsewhere';
-import { getShellPath } from './shellPath';
+import { getShellPath, shellPathKnown } from './shellPath';
 import { type Environment, stampSpawnMarker } from './spawnMarker';
 
 /**
@@ -112,11 +112,12 @@ export async function runGitAsync(
   return (await runGitCapture(directory, args, options)).stdout;
 }
 
-export function runGitCapture(
+export async function runGitCapture(
   directory: string,
   args: readonly string[],
   options: RunOptions = {},
 ): Promise<CapturedOutput> {
+  await shellPathKnown();
   return runToolCapture(resolveGitCommand(), directory, args, { ...options, env: inEnglish(options.env) });
 }
 
@@ -142,6 +143,7 @@ export async function runToolCapture(
   args: readonly string[],
   options: RunOptions = {},
 ): Promise<CapturedOutput> {
+  await shellPathKnown();
   const { env, maxBuffer = DEFAULT_MAX_BUFFER, onSpawn, timeout, signal, killSignal } = options;
   const { windowsVerbatimArguments } = options;
   const run: ToolRun = {

@@ -21,16 +21,17 @@ export interface GitFinderMachine {
   env: (name: string) => string | undefined;
 }
 
-let gitCommand: string | undefined;
+let found: { command: string; onPath: string } | undefined;
 
-/** The git to run: a full path, or "git" for the operating system to look up. Searched for once. */
+/** The git to run: a full path, or "git" for the operating system to look up. Searched for once on each PATH. */
 export function resolveGitCommand(): string {
-  gitCommand ??= searchForGit();
-  return gitCommand;
+  const onPath = getShellPath();
+  if (found?.onPath !== onPath) found = { command: searchForGit(), onPath };
+  return found.command;
 }
 
 export function clearGitExecutableCache(): void {
-  gitCommand = undefined;
+  found = undefined;
 }
 
 export function searchForGit(replaced: Partial<GitFinderMachine> = {}): string {

@@ -1,7 +1,9 @@
 /** Asks the user's login shell which PATH it sets up. macOS and Linux only. */
-import { type SpawnSyncOptions, spawn, spawnSync } from 'node:child_process';
-import { existsSync } from 'node:fs';
-import { basename } from 'node:path';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { closeSync, existsSync, fstatSync, mkdtempSync, openSync, readSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 
 // The answer stands between two marks, because start-up files print greetings and hints of their own.
 const MARK = '__HALVORAN_PATH__';
@@ -9,43 +11,32 @@ const MARK = '__HALVORAN_PATH__';
 // An external program prints it: the shells' own commands disagree, and fish keeps PATH as a list.
 const PRINT_PATH = `/bin/sh -c 'printf "${MARK}%s${MARK}" "$PATH"'`;
 
+const CLEANING_UP_MS = 3000;
+
 /** The shell the user has chosen, or the usual one of the platform. */
 export function userShell(): string {
   const usual = process.platform === 'darwin' ? ['/bin/zsh', '/bin/bash'] : ['/bin/bash'];
   return [process.env.SHELL, ...usual].find((shell) => shell && existsSync(shell)) ?? '/bin/sh';
 }
 
-/** Null when the shell gives no answer in time. Blocks the whole program meanwhile. */
-export function askLoginShellSync(timeoutMs: number): string | null {
+/** Null when the shell gives no answer in time. */
+export async function askLoginShell(timeoutMs: number): Promise<string | null> {
   const shell = userShell();
-  const options: SpawnSyncOptions & { detached: boolean } = {
-    ...probeOptions(),
-    encoding: 'utf8',
-    timeout: timeoutMs,
-    killSignal: 'SIGKILL', // interactive shells ignore the polite one
-  };
-  const { pid, stdout, error } = spawnSync(shell, probeArguments(shell), options);
-  if (error) endGroup(pid);
-  return readAnswer(String(stdout ?? ''));
-}
-
-/** The same question without blocking. */
-export function askLoginShell(timeoutMs: number): Promise<string | null> {
-  const shell = userShell();
-  return new Promise((resolve) => {
-    const probe = spawn(shell, probeArguments(shell), probeOptions());
-    const overdue = setTimeout(() => endGroup(probe.pid), timeoutMs);
-    let printed = '';
-    probe.stdout?.setEncoding('utf8').on('data', (text: string) => {
-      printed += text;
-      const answer = readAnswer(printed);
-      // What a start-up file left running may hold the stream open for ever.
-      if (answer) resolve(answer);
-    });
-    probe.on('error', () => resolve(null));
-    probe.on('exit', () => clearTimeout(overdue));
-    probe.on('close', () => resolve(readAnswer(printed)));
+  const output = openNamelessFile();
+  const probe = spawn(shell, probeArguments(shell), {
+    // Without our marker: what start-up files leave running, such as a key agent, is the user's.
+    env: process.env,
+    // A session of its own has no terminal that a start-up file could ask questions on.
+    detached: true,
+    // Unlike a pipe, a file also takes what start-up files print once this program has ended, and they can finish.
+    stdio: ['ignore', output, 'ignore'],
   });
+  const ended = new Promise((resolve) => probe.on('exit', resolve).on('error', resolve));
+  const isOverdue = await Promise.race([ended, wait(timeoutMs, 'overdue', { ref: false })]);
+  if (isOverdue === 'overdue') void endPolitely(probe);
+  const answer = readAnswer(readWhole(output));
+  closeSync(output);
+  return answer;
 }
 
 function probeArguments(shell: string): string[] {
@@ -54,14 +45,18 @@ function probeArguments(shell: string): string[] {
   return ['-l', '-i', '-c', readStartFile + PRINT_PATH];
 }
 
-function probeOptions() {
-  return {
-    // Without our marker: what start-up files leave running, such as a key agent, is the user's.
-    env: process.env,
-    // A session of its own has no terminal that a start-up file could ask questions on.
-    detached: true,
-    stdio: ['ignore', 'pipe', 'ignore'] as ['ignore', 'pipe', 'ignore'],
-  };
+function openNamelessFile(): number {
+  const folder = mkdtempSync(join(tmpdir(), 'halvoran-'));
+  const file = openSync(join(folder, 'output'), 'w+');
+  rmSync(folder, { recursive: true });
+  return file;
+}
+
+/** From its beginning, wherever whoever wrote it stands now. */
+function readWhole(file: number): string {
+  const content = Buffer.alloc(fstatSync(file).size);
+  readSync(file, content, 0, content.length, 0);
+  return content.toString('utf8');
 }
 
 function readAnswer(printed: string): string | null {
@@ -69,10 +64,17 @@ function readAnswer(printed: string): string | null {
   return answer && rest !== undefined ? answer : null;
 }
 
-function endGroup(pid: number | undefined): void {
+/** As a terminal that closes does. Start-up files hold locks, and take them away when they may clean up. */
+async function endPolitely(probe: ChildProcess): Promise<void> {
+  signalGroup(probe, 'SIGHUP'); // alone: a second signal would end the cleaning up
+  await wait(CLEANING_UP_MS, undefined, { ref: false });
+  signalGroup(probe, 'SIGKILL');
+}
+
+function signalGroup({ pid }: ChildProcess, signal: NodeJS.Signals): void {
   if (!pid) return;
   try {
-    process.kill(-pid, 'SIGKILL');
+    process.kill(-pid, signal);
   } catch {
     // It ended by itself.
   }

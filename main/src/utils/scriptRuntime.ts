@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { buildCommandEnv } from './commandRunner';
 import { findOnPath } from './executables';
 import { hostApplication } from './hostApplication';
-import { findExecutableInPath } from './shellPath';
+import { findExecutableInPath, shellPathKnown } from './shellPath';
 import { stampSpawnMarker } from './spawnMarker';
 
 const TEST_TIMEOUT_MS = 2_000;
@@ -18,6 +18,7 @@ let found: string | undefined;
  */
 export async function findScriptRuntimeExecutable(candidates = likelyExecutables): Promise<string> {
   if (found) return found;
+  await shellPathKnown();
   for (const candidate of new Set(candidates())) {
     if (candidate && (await testScriptRuntimeExecutable(candidate))) {
       found = candidate;

@@ -1,14 +1,16 @@
-import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { eventually, temporaryFolder } from '../../../test/builders';
+import { askLoginShell } from './loginShell';
+import { escapeShellArg } from './shellEscape';
 import {
   clearShellPathCache,
   findExecutableInPath,
   getShellPath,
-  loadShellPath,
   setAdditionalPathsSource,
+  shellPathKnown,
   windowsPathEntries,
 } from './shellPath';
 
@@ -28,31 +30,40 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test.each([
-  ['blocking', async () => {}],
-  ['in the background', loadShellPath],
-])('a tool that only the start-up file of the shell knows is found (%s)', async (_, load) => {
+test('a tool that only the start-up file of the shell knows is found', async () => {
   const tools = temporaryFolder();
   writeFileSync(join(tools, 'my-agent'), '#!/bin/sh\n');
   chmodSync(join(tools, 'my-agent'), 0o755);
   mkdirSync(join(tools, 'my-folder'));
   writeFileSync(startFile(), `echo Welcome back!\nexport PATH="${tools}:$PATH"\n`);
-  await load();
+  await shellPathKnown();
   expect(findExecutableInPath('my-agent')).toBe(join(tools, 'my-agent'));
   expect(findExecutableInPath('my-folder')).toBeNull();
   expect(findExecutableInPath('no-such-agent')).toBeNull();
 });
 
-test('a tool of the terminal that started the program is found, after those of the shell', () => {
+test('a tool of the terminal that started the program is found, after those of the shell', async () => {
   writeFileSync(startFile(), 'export PATH=/usr/bin\n');
   vi.stubEnv('PATH', `/opt/only-here:${process.env.PATH}`);
+  expect(getShellPath()).toContain('/opt/only-here'); // nobody waits here for the shell
+  await shellPathKnown();
   const folders = getShellPath().split(':');
   expect(folders[0]).toBe('/usr/bin');
   expect(folders).toContain('/opt/only-here');
 });
 
-test('the answer is kept until it is cleared', () => {
+test('a shell that hangs may clean up before it is ended', async () => {
+  const lock = join(temporaryFolder(), 'lock');
+  writeFileSync(lock, '');
+  const tidyTool = `trap 'rm "${lock}"' EXIT; while :; do sleep 0.05; done`;
+  writeFileSync(startFile(), `bash -c ${escapeShellArg(tidyTool)}\n`);
+  expect(await askLoginShell(1000)).toBeNull();
+  await eventually(() => existsSync(lock)).toBe(false);
+});
+
+test('the answer is kept until it is cleared', async () => {
   setAdditionalPathsSource(() => ['~/mine', '/opt/mine']);
+  await shellPathKnown();
   const path = getShellPath();
   expect(path.split(':')).toEqual(expect.arrayContaining([join(homedir(), 'mine'), '/opt/mine', '/usr/bin']));
   setAdditionalPathsSource(() => []);
@@ -63,6 +74,7 @@ test('the answer is kept until it is cleared', () => {
 
 test('a shell that does not answer costs nothing but its own folders, and is asked again later', async () => {
   writeFileSync(startFile(), 'exit 3\n');
+  await shellPathKnown();
   expect(getShellPath().split(':')).toEqual(expect.arrayContaining((process.env.PATH ?? '').split(':')));
 
   writeFileSync(startFile(), 'export PATH="/opt/late:$PATH"\n');

@@ -6,22 +6,21 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { win32 } from 'node:path';
 import { findOnPath } from './executables';
-import { askLoginShell, askLoginShellSync } from './loginShell';
+import { askLoginShell } from './loginShell';
 import { usualToolFolders } from './toolFolders';
 
 const isWindows = process.platform === 'win32';
-const BLOCKING_TIMEOUT_MS = 5_000;
-const BACKGROUND_TIMEOUT_MS = 20_000;
+const LONGEST_WAIT_MS = 20_000;
 const RETRY_AFTER_MS = 60_000;
 
-interface KnownPath {
-  path: string;
-  /** When to ask again, in milliseconds since the epoch. Infinity once the shell has answered. */
-  askAgainAt: number;
-}
-
 let readAdditionalPaths: () => readonly string[] = () => [];
-let known: KnownPath | undefined;
+/** The login shell's last answer. */
+let ofLoginShell: string | undefined;
+/** Ends with the first answer, or without one, since the cache was last cleared. */
+let known: Promise<void> | undefined;
+let path: string | undefined;
+/** Milliseconds since the epoch. Only a shell that did not answer is asked again. */
+let askAgainAt = Infinity;
 let timesCleared = 0;
 
 /** Where the folders come from that the user adds to every PATH. Read again after `clearShellPathCache`. */
@@ -30,28 +29,39 @@ export function setAdditionalPathsSource(read: () => readonly string[]): void {
 }
 
 /**
- * Never fails. The first call may block for seconds, so start-up awaits `loadShellPath` before anything needs it.
+ * Ends once the login shell has told its PATH, or has taken too long for it. Never rejects. Whatever starts a program of
+ * the user, or looks for one, awaits it first; the window never does.
  */
-export function getShellPath(): string {
-  known ??= isWindows ? assembleOnWindows() : assemble(askLoginShellSync(BLOCKING_TIMEOUT_MS));
-  if (Date.now() >= known.askAgainAt) {
-    known.askAgainAt = Date.now() + RETRY_AFTER_MS;
-    void loadShellPath();
-  }
-  return known.path;
+export function shellPathKnown(): Promise<void> {
+  known ??= isWindows ? Promise.resolve() : askForPath();
+  return known;
 }
 
-/** Asks the login shell without blocking and keeps its answer. Never rejects. */
-export async function loadShellPath(): Promise<void> {
-  if (isWindows) return void getShellPath();
+/** Never fails and never waits. Until `shellPathKnown` has ended, folders that only the login shell knows are missing. */
+export function getShellPath(): string {
+  void shellPathKnown();
+  if (Date.now() >= askAgainAt) void askForPath();
+  path ??= isWindows ? assembleOnWindows() : assemble();
+  return path;
+}
+
+async function askForPath(): Promise<void> {
   const clearedBefore = timesCleared;
-  const answer = await askLoginShell(BACKGROUND_TIMEOUT_MS);
-  const isStale = timesCleared !== clearedBefore;
-  if (!isStale && (answer || !known)) known = assemble(answer);
+  askAgainAt = Infinity;
+  const answer = await askLoginShell(LONGEST_WAIT_MS);
+  if (timesCleared !== clearedBefore) return shellPathKnown();
+  if (answer) {
+    ofLoginShell = answer;
+    path = undefined;
+  } else {
+    askAgainAt = Date.now() + RETRY_AFTER_MS;
+    console.warn('[ShellPath] The login shell did not tell its PATH; using the inherited one');
+  }
 }
 
 export function clearShellPathCache(): void {
   known = undefined;
+  path = undefined;
   timesCleared += 1;
   console.log('[ShellPath] PATH cache cleared - will be rebuilt on next access');
 }
@@ -60,22 +70,20 @@ export function findExecutableInPath(name: string): string | null {
   return findOnPath(name, getShellPath());
 }
 
-function assemble(answer: string | null): KnownPath {
-  if (!answer) console.warn('[ShellPath] The login shell did not tell its PATH; using the inherited one');
-  const entries = distinct([
-    ...(answer ?? process.env.PATH ?? '').split(':'),
+function assemble(): string {
+  const inherited = (process.env.PATH ?? '').split(':');
+  return distinct([
+    ...(ofLoginShell?.split(':') ?? inherited),
     ...usualToolFolders(),
     ...readAdditionalPaths().map(expandHome),
-    // What works in the terminal that started the program works here, too.
-    ...(process.env.PATH ?? '').split(':'),
-  ]);
-  return { path: entries.join(':'), askAgainAt: answer ? Infinity : Date.now() + RETRY_AFTER_MS };
+    ...inherited, // what works in the terminal that started the program works here, too
+  ]).join(':');
 }
 
-function assembleOnWindows(): KnownPath {
+function assembleOnWindows(): string {
   const entries = windowsPathEntries(process.env, readAdditionalPaths(), existsSync);
   console.log(`[ShellPath] Windows PATH assembled (${entries.length} entries)`);
-  return { path: entries.join(';'), askAgainAt: Infinity };
+  return entries.join(';');
 }
 
 /** Programs inherit the user's PATH on Windows; only the folder of npm's global commands is often missing. */

@@ -5,7 +5,7 @@ import { isRecord } from '../../../../shared/utils/isRecord';
 import { parsedJson } from '../../../../shared/utils/parsedJson';
 import { RunFailure, runGitAsync, runToolCapture } from '../../utils/commandRunner';
 import { errorMessage } from '../../utils/errorMessage';
-import { findExecutableInPath } from '../../utils/shellPath';
+import { findExecutableInPath, shellPathKnown } from '../../utils/shellPath';
 import { toolInvocation } from '../../utils/windowsShim';
 
 export interface EnvironmentActions {
@@ -80,6 +80,7 @@ export function createEnvironmentActions(worktreePath: string): EnvironmentActio
 
 async function install(directory: string, signal: AbortSignal | undefined): Promise<EnvironmentResult> {
   const { tool, args } = INSTALLERS.find(({ lock }) => existsSync(join(directory, lock))) ?? WITHOUT_LOCK;
+  await shellPathKnown();
   const executable = findExecutableInPath(tool);
   if (!executable) return { ok: false, summary: `${tool} is not installed`, detail: '' };
   const given = args(directory);

@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import type { Query } from '@anthropic-ai/claude-agent-sdk';
 import { makeDeadline } from '../../utils/deadline';
+import { shellPathKnown } from '../../utils/shellPath';
 import { type Environment, stampSpawnMarker } from '../../utils/spawnMarker';
 import { loadSdkQuery } from '../panels/claude/sdkQuery';
 
@@ -21,6 +22,7 @@ export async function askClaude<Answer>(
   { findExecutable, environment }: ClaudeAgentAccess,
   question: (agent: Query) => Promise<Answer>,
 ): Promise<Answer> {
+  await shellPathKnown();
   const executable = findExecutable();
   if (!executable) throw new Error('Claude Code was not found on this computer.');
   const query = await loadSdkQuery();

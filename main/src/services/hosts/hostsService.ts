@@ -13,6 +13,7 @@ import { effectiveTier } from '../../orchestrator/hosts/tierRule';
 import type { HostsFacade } from '../../orchestrator/rpc/contracts/hosts';
 import { emitHostsChanged, emitPreflightProgress } from '../../orchestrator/rpc/events';
 import { inBackground } from '../../utils/background';
+import { shellPathKnown } from '../../utils/shellPath';
 import type { Environment } from '../../utils/spawnMarker';
 import type { HostRegistry } from './hostRegistry';
 import { isHostPreflightScheduleKilled, isRemoteHostsKilled } from './hostSwitches';
@@ -133,6 +134,7 @@ export class HostsService implements HostsFacade {
     if (kind !== 'ssh' || !sshTarget) {
       throw new HostsError('terminalUnavailable', 'Terminals here open on other machines only.');
     }
+    await shellPathKnown();
     return { terminalId: this.deps.terminals.open(hostId, sshTarget) };
   }
 

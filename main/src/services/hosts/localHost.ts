@@ -18,6 +18,7 @@ import {
 } from '../../utils/claudeDetection';
 import { RunFailure, runToolCapture } from '../../utils/commandRunner';
 import { resolveGitCommand } from '../../utils/gitExecutable';
+import { shellPathKnown } from '../../utils/shellPath';
 import { resolveCodexExecutablePath } from '../panels/codex';
 import {
   DEFAULT_EXEC_TIMEOUT_MS,
@@ -119,7 +120,8 @@ export class LocalHost implements ExecutionHost {
     return this.run(program, homedir(), args, options);
   }
 
-  git(folder: HostPath, args: readonly string[], options?: HostExecOptions): Promise<ExecResult> {
+  async git(folder: HostPath, args: readonly string[], options?: HostExecOptions): Promise<ExecResult> {
+    await shellPathKnown();
     return this.run(resolveGitCommand(), localPath(folder), args, options);
   }
 
@@ -170,6 +172,7 @@ export class LocalHost implements ExecutionHost {
   }
 
   private async isCodexReady(): Promise<boolean> {
+    await shellPathKnown();
     try {
       this.deps.resolveCodex();
       return await this.deps.codexAuthPresent();
@@ -192,6 +195,7 @@ export function execErrorToResult(error: unknown): ExecResult {
 }
 
 export async function defaultGitVersion(run: typeof runToolCapture = runToolCapture): Promise<string | null> {
+  await shellPathKnown();
   try {
     const options = { timeout: GIT_VERSION_TIMEOUT_MS };
     const { stdout } = await run(resolveGitCommand(), homedir(), ['--version'], options);

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { LoggerLike } from '../../../../shared/types/seams';
 import { buildCommandEnv } from '../../utils/commandRunner';
 import { escapeShellArg } from '../../utils/shellEscape';
+import { shellPathKnown } from '../../utils/shellPath';
 import { preparePrivateFolder, socketFallbackRoot } from '../../utils/socketEndpoint';
 import { type CaptureOptions, type ExecResult, spawnCapture } from './spawnCapture';
 
@@ -67,6 +68,7 @@ export class SshTransport {
     const unattended = ['-o', 'BatchMode=yes', '-o', 'StrictHostKeyChecking=yes'];
     const patience = ['-o', `ConnectTimeout=${CONNECT_SECONDS}`, '-o', 'ServerAliveInterval=15'];
     const args = [...quiet, ...unattended, ...patience, ...sharing, '--', target, command];
+    await shellPathKnown();
     // Without our mark: the shared connection outlives the command, and would read as left over.
     return spawnCapture('ssh', args, { ...options, env: buildCommandEnv() });
   }

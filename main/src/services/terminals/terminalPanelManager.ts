@@ -4,6 +4,7 @@ import type { LoggerLike } from '../../../../shared/types/seams';
 import { type PushToPage, pushToPage } from '../../pushToPage';
 import { inBackground } from '../../utils/background';
 import { CoalescedWrite } from '../../utils/coalescedWrite';
+import { shellPathKnown } from '../../utils/shellPath';
 import { TextTail } from '../../utils/textTail';
 import { type PanelManager, panelManager } from '../panelManager';
 import {
@@ -72,6 +73,7 @@ export class TerminalPanelManager {
   constructor(private readonly deps: TerminalPanelManagerDeps) {}
 
   async initializeTerminal({ id: panelId, sessionId }: ToolPanel, cwd: string): Promise<void> {
+    await shellPathKnown();
     if (this.terminals.has(panelId)) return;
     const folder = nearestFolder(cwd); // the one of the last time may be gone
     const { pty, shellType } = spawnShell(this.deps.spawn, folder, {

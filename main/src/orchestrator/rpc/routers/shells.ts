@@ -1,5 +1,6 @@
 import { TRPCError } from '@trpc/server';
 import { z } from 'zod';
+import { shellPathKnown } from '../../../utils/shellPath';
 import { type RpcContext, requireField } from '../context';
 import type { ShellOps } from '../contracts/shellOps';
 import { protectedProcedure, router } from '../procedures';
@@ -11,7 +12,8 @@ const size = z.int().min(1).max(10_000);
 export const shellsRouter = router({
   open: protectedProcedure
     .input(z.strictObject({ runId: z.string().min(1), additional: z.boolean().optional() }))
-    .mutation(({ ctx, input: { runId, additional = false } }) => {
+    .mutation(async ({ ctx, input: { runId, additional = false } }) => {
+      await shellPathKnown();
       const opening = requireField(ctx, 'shellOps').open(runId, additional);
       switch (opening.kind) {
         case 'opened':

@@ -10,6 +10,7 @@ import { detectClaudeBinary } from '../../../utils/claudeDetection';
 import { errorMessage } from '../../../utils/errorMessage';
 import { withLock } from '../../../utils/mutex';
 import { logValidationFailure, SessionValidator } from '../../../utils/sessionValidation';
+import { shellPathKnown } from '../../../utils/shellPath';
 import type { Environment } from '../../../utils/spawnMarker';
 import type { ConfigManager } from '../../configManager';
 import type { HistoryItem } from '../ai/AbstractAIPanelManager';
@@ -264,6 +265,7 @@ export class ClaudeCodeManager
   }
 
   private async composeFixedOptions(spawn: CliSpawnOptions, identity: SpawnIdentity): Promise<Options> {
+    await shellPathKnown();
     const executable = this.findExecutable();
     if (executable) return this.composer.composeFixedOptions(spawn, identity, executable);
     const error = this.missingExecutable();
@@ -613,6 +615,7 @@ export class ClaudeCodeManager
   }
 
   override async getCliExecutablePath(): Promise<string> {
+    await shellPathKnown();
     const path = this.findExecutable();
     if (!path) throw new Error(`Claude Code not available: ${this.missingExecutable()}`);
     return path;

@@ -1,6 +1,7 @@
 import type { Options } from '@anthropic-ai/claude-agent-sdk';
 import { buildCommandEnv } from '../../../utils/commandRunner';
 import { makeDeadline } from '../../../utils/deadline';
+import { shellPathKnown } from '../../../utils/shellPath';
 import { stampSpawnMarker } from '../../../utils/spawnMarker';
 import { explainCrash, readResult, SESSION_ERROR_FALLBACK } from './agentMessages';
 import { loadSdkQuery, type SdkQuery } from './sdkQuery';
@@ -52,6 +53,7 @@ async function ask(
   loading: Promise<SdkQuery>,
 ): Promise<OneShotAnswer> {
   const query = await loading;
+  await shellPathKnown();
   const deadline = makeDeadline(timeoutMs, signal);
   const env = stampSpawnMarker(options.env ?? buildCommandEnv(), options.cwd);
   try {

@@ -16,7 +16,7 @@ import { collectDescendantPidsAsync, runShellLine } from '../../../utils/process
 import { killTree } from '../../../utils/processTree';
 import { readableText } from '../../../utils/readableText';
 import { findScriptRuntimeExecutable } from '../../../utils/scriptRuntime';
-import { getShellPath } from '../../../utils/shellPath';
+import { getShellPath, shellPathKnown } from '../../../utils/shellPath';
 import { type Environment, stampSpawnMarker } from '../../../utils/spawnMarker';
 import { endStrays } from '../../../utils/strayProcesses';
 import { TextTail } from '../../../utils/textTail';
@@ -307,6 +307,7 @@ export abstract class AbstractCliManager<
 
   /** On a busy computer a tool may not tell its version in time. One that did before, and is the same, still runs. */
   private async lookForTool(known?: CliAvailability): Promise<CliAvailability> {
+    await shellPathKnown();
     const found = await this.testCliAvailability();
     const changedAt = known?.path && changeTimeOf(known.path);
     const isSame = changedAt !== undefined && changedAt === this.knownToolChangedAt;

@@ -3,6 +3,7 @@ import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams
 import { DEFAULT_PERMISSION_MODE } from '../../../../../shared/types/sessionDefaults';
 import { withoutAbsent } from '../../../../../shared/utils/withoutAbsent';
 import { errorMessage } from '../../../utils/errorMessage';
+import { shellPathKnown } from '../../../utils/shellPath';
 import type { ConfigManager } from '../../configManager';
 import type { AgentLane } from '../../panelLanes';
 import type { ClaudeSessionRegistry } from '../claude/agentSettings';
@@ -96,6 +97,7 @@ export abstract class TurnLaneManager<
     const request: RequestedTurn = { identity, isStopped: false };
     this.requested.set(spawnKey, request);
     try {
+      await shellPathKnown();
       const spawn = await this.prepare(identity, options);
       return await this.runTurn(request, spawn, await this.childFor(spawn, options), options);
     } finally {

@@ -5,7 +5,7 @@ import type { ToolDetection } from '../../../../../shared/types/onboardingDetect
 import type { LoggerLike } from '../../../../../shared/types/seams';
 import { errorMessage } from '../../../utils/errorMessage';
 import { locateHalvoranDirectory } from '../../../utils/halvoranDirectory';
-import { findExecutableInPath } from '../../../utils/shellPath';
+import { findExecutableInPath, shellPathKnown } from '../../../utils/shellPath';
 import { type Environment, stampSpawnMarker } from '../../../utils/spawnMarker';
 import type { CliAvailability } from '../cli/AbstractCliManager';
 import { probeCliVersion } from '../cli/cliVersionProbe';
@@ -52,6 +52,7 @@ export class CodexProbes {
   /** Whether Codex is installed, and whether somebody is signed in with a ChatGPT account. */
   async detectAccount(): Promise<ToolDetection> {
     const nobody = { found: false };
+    await shellPathKnown();
     let executable: CodexExecutable;
     try {
       executable = this.deps.resolveExecutable();
@@ -126,6 +127,7 @@ export class CodexProbes {
     listeners: CodexQuestionTurn['listeners'],
     work: (client: CodexAppServerClient) => Promise<Answer>,
   ): Promise<Answer> {
+    await shellPathKnown();
     const { executablePath, pathDir } = this.deps.resolveExecutable();
     const environment = stampSpawnMarker(await this.deps.environment());
     const env = prependCodexPathToEnvironment(environment, pathDir);

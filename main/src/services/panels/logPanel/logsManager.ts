@@ -8,7 +8,7 @@ import { inBackground } from '../../../utils/background';
 import { withLock } from '../../../utils/mutex';
 import { killTreeImmediate } from '../../../utils/processTree';
 import { ShellDetector } from '../../../utils/shellDetector';
-import { getShellPath } from '../../../utils/shellPath';
+import { getShellPath, shellPathKnown } from '../../../utils/shellPath';
 import { stampSpawnMarker } from '../../../utils/spawnMarker';
 import { type PanelManager, panelManager } from '../../panelManager';
 import { addSessionLog, cleanupSessionLogs } from '../../sessionLogs';
@@ -62,6 +62,7 @@ export class LogsManager {
       await this.stopScriptOf(sessionId);
 
       const panel = await this.getOrCreateLogsPanel(sessionId);
+      await shellPathKnown();
       const script: ActiveScript = { ...start, child: spawnScript(start) };
       this.activeProcesses.set(panel.id, script);
       if (owner) this.deps.tracker.start({ ...owner, sessionId });

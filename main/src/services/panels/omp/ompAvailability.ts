@@ -1,6 +1,6 @@
 import type { LoggerLike } from '../../../../../shared/types/seams';
 import { errorMessage } from '../../../utils/errorMessage';
-import { findExecutableInPath, getShellPath } from '../../../utils/shellPath';
+import { findExecutableInPath, getShellPath, shellPathKnown } from '../../../utils/shellPath';
 import type { Environment } from '../../../utils/spawnMarker';
 import type { CliAvailability } from '../cli/cliContract';
 import { defaultRunCommand, probeCliVersion, type RunCommand } from '../cli/cliVersionProbe';
@@ -26,6 +26,7 @@ export async function detectOmpAvailability(
   deps: OmpAvailabilityDeps = {},
 ): Promise<CliAvailability> {
   const { find = () => findExecutableInPath('omp'), environment = shellEnvironment, logger } = deps;
+  await shellPathKnown();
   const path = customPath || find();
   if (!path) return { available: false, error: 'omp executable not found in PATH' };
 

@@ -2,7 +2,7 @@
 import type { LoggerLike } from '../../../../../shared/types/seams';
 import { isNewerVersion } from '../../../../../shared/utils/versionOrder';
 import { errorMessage } from '../../../utils/errorMessage';
-import { findExecutableInPath, getShellPath } from '../../../utils/shellPath';
+import { findExecutableInPath, getShellPath, shellPathKnown } from '../../../utils/shellPath';
 import type { CliAvailability } from '../cli/cliContract';
 import { probeCliVersion } from '../cli/cliVersionProbe';
 import { ownToolUnavailable, TOO_OLD } from '../cli/failureTexts';
@@ -33,6 +33,7 @@ export async function detectPiAvailability(
   customPath?: string,
   logger?: LoggerLike,
 ): Promise<CliAvailability> {
+  await shellPathKnown();
   const path = customPath?.trim() || findExecutableInPath('pi');
   if (!path) return { available: false, error: 'pi executable not found in PATH' };
   try {
