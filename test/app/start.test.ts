@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
@@ -26,6 +26,22 @@ test('the program opens its window, answers the page and quits', async () => {
   expect(left).not.toContain('sessions.db-wal'); // the file alone has all the work
   const openToOthers = left.filter((name) => statSync(join(app.dataDirectory, name)).mode & 0o077);
   expect(openToOthers).toEqual([]);
+});
+
+test('the window opens while the login shell still starts, and programs wait for its PATH', async () => {
+  const home = temporaryFolder();
+  const git = join(home, 'tools/git');
+  mkdirSync(dirname(git));
+  writeFileSync(git, '#!/bin/sh\nPATH=/usr/bin:/bin exec git "$@"\n', { mode: 0o755 });
+  const waiting = `while [ ! -e ~/go ]; do sleep 0.05; done`;
+  writeFileSync(join(home, '.bashrc'), `${waiting}\nexport PATH="${dirname(git)}:$PATH"\n`);
+
+  const app = await startApp({ env: { HOME: home, SHELL: '/bin/bash' } });
+  await app.page.locator('#root > *').first().waitFor();
+  const looking = app.rpc.halvoran.gitPrerequisite.detect.query({ refresh: false });
+  expect(await app.rpc.halvoran.health.mcpServer.query()).toMatchObject({ status: 'running' });
+  writeFileSync(join(home, 'go'), '');
+  expect((await looking).binary.path).toBe(git);
 });
 
 test('a window says when new agents could not call back', async () => {

@@ -48,7 +48,7 @@ export function getShellPath(): string {
 async function askForPath(): Promise<void> {
   const clearedBefore = timesCleared;
   askAgainAt = Infinity;
-  const answer = await askLoginShell(LONGEST_WAIT_MS);
+  const answer = await askLoginShell(LONGEST_WAIT_MS).catch(() => null);
   if (timesCleared !== clearedBefore) return shellPathKnown();
   if (answer) {
     ofLoginShell = answer;
