@@ -11,8 +11,9 @@ import { buildInfo } from './buildInfo.mjs';
 const root = fileURLToPath(new URL('..', import.meta.url));
 const source = join(root, 'main/src');
 
-/** Files that are started by themselves, as a process or as a worker. */
+/** Files that are started by themselves, as a process or as a worker. What they load later or share are parts. */
 const ENTRIES = ['index.ts', 'toolRunner.ts', 'services/databaseBackupWorker.ts'];
+const PART = 'part-';
 
 /** Scripts that agents start, each whole by itself. They stay where `shippedFile()` finds them by their path. */
 const AGENT_SCRIPTS = [
@@ -46,6 +47,7 @@ export async function buildMain(out, { isDevelopment = false } = {}) {
     bundle: true,
     logLevel: 'warning',
   };
+  removeParts(join(out, 'main')); // their names change with what is in them
   await build({
     ...common,
     entryPoints: ENTRIES.map((entry) => join(source, entry)).filter(existsSync),
@@ -54,6 +56,9 @@ export async function buildMain(out, { isDevelopment = false } = {}) {
     format: 'esm',
     packages: 'external',
     sourcemap: true,
+    sourcesContent: false, // read again at each start, and the sources lie beside
+    splitting: true,
+    chunkNames: `${PART}[name]-[hash]`,
   });
   await build({
     ...common,
@@ -81,6 +86,11 @@ export async function buildMain(out, { isDevelopment = false } = {}) {
     const file = join(entry.parentPath ?? entry.path, entry.name);
     if (entry.isFile() && SHIPPED.test(entry.name)) cpSync(file, join(out, 'main', relative(source, file)));
   }
+}
+
+function removeParts(folder) {
+  if (!existsSync(folder)) return;
+  for (const name of readdirSync(folder)) if (name.startsWith(PART)) rmSync(join(folder, name));
 }
 
 export async function buildPage(out) {

@@ -45,7 +45,7 @@ const feature = (name: string, ...steps: BootStep[]): BootSlot => ({ name, steps
 
 /**
  * The start of the program, in order. A step uses directly only what the slots before it made. The process
- * itself, its data directory and its desktop stand before the first slot, see index.ts.
+ * itself, its data directory and its desktop stand before the first slot, see program.ts.
  */
 export const BOOT_SLOTS: readonly BootSlot[] = [
   essential('settings and logger', createSettingsAndLogger),
