@@ -52,11 +52,14 @@ process.exit();
 async function measureStart(): Promise<void> {
   const url = writeLonelyPage();
   const own: number[] = [];
+  const ofPage: number[] = [];
   const bare: number[] = [];
   for (let start = 0; start <= STARTS; start++) {
     let startedAt = Date.now();
     const app = await RunningApp.start({ dataDirectory: join(folder, 'data'), program });
-    own.push((await app.page.evaluate(paintedAt)) - startedAt);
+    const painted = await app.page.evaluate(paintedAt);
+    own.push(painted - startedAt);
+    ofPage.push(painted - (await app.page.evaluate(() => performance.timeOrigin)));
     await app.quit();
 
     startedAt = Date.now();
@@ -67,6 +70,12 @@ async function measureStart(): Promise<void> {
   const usual = median(bare.slice(1)); // the first start also makes the browser's files
   const later = median(own.slice(1)) - usual;
   report(`first paint after that of a bare browser (${usual.toFixed(0)} ms)`, later, 1500, 1);
+  report(
+    "the page's own part of it, against that browser's whole start",
+    median(ofPage.slice(1)),
+    usual,
+    0.4,
+  );
 }
 
 /** Runs in the page. The moment at which a person first saw something of it. */
