@@ -81,7 +81,7 @@ test('a person connects a tracker, and whatever happens on either side arrives o
   await page.getByRole('button', { name: 'New key' }).last().click();
   await page.getByRole('textbox', { name: 'New key' }).fill('renewed');
   await page.keyboard.press('Enter');
-  await page.getByRole('button', { name: 'Pause' }).waitFor();
+  await page.getByRole('button', { name: 'Pause', exact: true }).waitFor();
 });
 
 test.each([
