@@ -5,6 +5,7 @@ import { managerOfLane } from './ipc/chat/laneManagers';
 import { type AppServices, extendServices } from './ipc/services';
 import { pushToPage } from './pushToPage';
 import { ChatTurns } from './services/chats/chatTurns';
+import { PacedOutput } from './services/chats/pacedOutput';
 import { AGENT_LANES, isPtyLane } from './services/panelLanes';
 import type { SessionEvents } from './services/sessionManager';
 import { logValidationFailure } from './utils/sessionValidation';
@@ -32,11 +33,9 @@ export function setupEventListeners(services: AppServices): BootHooks {
     else logValidationFailure('session-output event', validation);
   });
 
-  const turns = new ChatTurns(
-    extendServices(services, {
-      sendOutput: (output: SessionOutputRecord) => pushToPage('session:output', output),
-    }),
-  );
+  const output = new PacedOutput<SessionOutputRecord>((piece) => pushToPage('session:output', piece));
+  const sendOutput = (piece: SessionOutputRecord) => output.take(piece);
+  const turns = new ChatTurns(extendServices(services, { sendOutput }));
   const stops = AGENT_LANES.filter((lane) => !isPtyLane(lane)).map((lane) => {
     const manager = managerOfLane(services, lane);
     return manager && turns.follow(manager);

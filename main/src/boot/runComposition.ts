@@ -1,3 +1,4 @@
+import type { RunStreamEnvelope } from '../../../shared/types/runStream';
 import { managerOfLane } from '../ipc/chat/laneManagers';
 import type { AppServices } from '../ipc/services';
 import { makeDatabaseLike } from '../orchestrator/databaseLike';
@@ -19,6 +20,7 @@ import { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
 import { VariantResolver } from '../orchestrator/variantResolver';
 import { readWorkflowPromptForRow } from '../orchestrator/workflowPrompt';
 import { pushToPage } from '../pushToPage';
+import { PacedOutput } from '../services/chats/pacedOutput';
 import { ensureGitExcludeEntries } from '../services/git/gitExclude';
 import { AGENT_LANES } from '../services/panelLanes';
 import type { BootHooks } from './bootStep';
@@ -48,8 +50,12 @@ export function isExecuting(services: AppServices, runId: string): boolean {
 export function composeRuns(services: AppServices): BootHooks {
   const { databaseService, workflowRegistry, worktreeManager, runQueues, logger } = services;
   const db = makeDatabaseLike(databaseService);
+  const output = new PacedOutput<{ panelId: string; data: object; envelope: RunStreamEnvelope }>(
+    ({ panelId: runId, data: payload, envelope }) =>
+      pushToPage(`halvoran:stream:${runId}`, { ...envelope, payload }),
+  );
   const publisher = services.permissionTrust.wrapRunPublisher({
-    publish: (runId, envelope) => pushToPage(`halvoran:stream:${runId}`, envelope),
+    publish: (runId, envelope) => output.take({ panelId: runId, data: envelope.payload, envelope }),
   } satisfies RunStreamPublisher);
   const board = TaskChangeRouter.getInstance();
   registerStepTool({ db, logger });

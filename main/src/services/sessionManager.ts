@@ -229,8 +229,8 @@ export class SessionManager extends EventEmitter<SessionEvents> {
   }
 
   /** A finished turn leaves "completed", which `updateSession` cannot store, and which shows as unread. */
-  restSession(id: string): void {
-    this.db.updateSession(id, { status: 'completed' });
+  restSession(id: string, exitCode?: number | null): void {
+    this.db.updateSession(id, { status: 'completed', exit_code: exitCode });
     this.refreshSessionFromDatabase(id);
   }
 
@@ -317,10 +317,12 @@ export class SessionManager extends EventEmitter<SessionEvents> {
     messageType: ConversationMessage['message_type'],
     content: string,
   ): void {
-    this.db.addPanelConversationMessage(panelId, messageType, content);
-    if (messageType === 'assistant') return this.tell('panel-response-added', { panelId, content });
-    this.db.addPanelPromptMarker(panelId, content, this.db.countPanelOutputs(panelId));
-    this.tell('panel-prompt-added', { panelId, content });
+    const isPrompt = messageType !== 'assistant';
+    this.db.transaction(() => {
+      this.db.addPanelConversationMessage(panelId, messageType, content);
+      if (isPrompt) this.db.addPanelPromptMarker(panelId, content, this.db.countPanelOutputs(panelId));
+    });
+    this.tell(isPrompt ? 'panel-prompt-added' : 'panel-response-added', { panelId, content });
   }
 
   getPanelConversationMessages(panelId: string): ConversationMessage[] {

@@ -135,11 +135,10 @@ export class ChatTurns {
     const { panelId, sessionId, exitCode } = event;
     const turn = this.turns.get(panelId);
     if (turn) turn.isAnswered = true;
-    const isGoingOn = this.workingPanels.has(panelId);
-    await Promise.all([
-      this.deps.sessionManager.setSessionExitCode(sessionId, exitCode),
-      isGoingOn ? this.showProgress(event) : this.end(event),
-    ]);
+    if (!this.workingPanels.has(panelId)) return this.end(event, exitCode);
+    const { sessionManager, gitStatusManager } = this.deps;
+    void gitStatusManager.refreshSessionGitStatus(sessionId);
+    await Promise.all([sessionManager.setSessionExitCode(sessionId, exitCode), this.showStatus(panelId)]);
   }
 
   private async followWork(event: CliManagerEvents['background-work'][0]): Promise<void> {
@@ -152,9 +151,8 @@ export class ChatTurns {
     if (!isAtWork && !isOver) await this.end(event);
   }
 
-  private async end(event: CliPanelEvent): Promise<void> {
-    const { panelId, sessionId } = event;
-    const { sessionManager, panelManager, dispatchFacade, logger } = this.deps;
+  private async end({ panelId, sessionId }: CliPanelEvent, exitCode?: number | null): Promise<void> {
+    const { sessionManager, panelManager, gitStatusManager, dispatchFacade, logger } = this.deps;
     const isSeen = panelManager.getPanel(panelId)?.state.isActive === true;
     const hasFailed = this.turns.get(panelId)?.status === 'error';
     const rested = isSeen ? 'stopped' : 'completed_unviewed';
@@ -162,19 +160,13 @@ export class ChatTurns {
     // Another panel of the session may be at work, and a person may have stopped this one.
     const isResting = !['pending', 'running'].includes(sessionManager.getDbSession(sessionId)?.status ?? '');
     if (!isResting && !dispatchFacade.hasTurnInFlightForSession(sessionId))
-      sessionManager.restSession(sessionId);
+      sessionManager.restSession(sessionId, exitCode);
+    else if (exitCode !== undefined) await sessionManager.setSessionExitCode(sessionId, exitCode);
 
     inBackground(`[ChatTurns] changes of session ${sessionId}`, logger, () =>
       this.storeChanges(sessionId, turn),
     );
-    await this.showProgress(event);
-  }
-
-  private async showProgress({ panelId, sessionId }: CliPanelEvent): Promise<void> {
-    const { sessionManager, panelManager, gitStatusManager } = this.deps;
     void gitStatusManager.refreshSessionGitStatus(sessionId);
-    const contextUsage = describeContextUsage(sessionManager.getPanelOutputs(panelId, NEWEST_OUTPUTS));
-    if (contextUsage) await panelManager.updateCustomState(panelId, (state) => ({ ...state, contextUsage }));
   }
 
   private async storeChanges(sessionId: string, turn: ChatTurn): Promise<void> {
@@ -200,11 +192,16 @@ export class ChatTurns {
   }
 
   private async showStatus(panelId: string): Promise<void> {
-    await this.deps.panelManager.updateCustomState(panelId, (state) => {
+    const { sessionManager, panelManager } = this.deps;
+    const contextUsage =
+      this.turns.get(panelId)?.isAnswered &&
+      describeContextUsage(sessionManager.getPanelOutputs(panelId, NEWEST_OUTPUTS));
+    await panelManager.updateCustomState(panelId, (state) => {
       const status = this.turns.get(panelId)?.status;
       return {
         contextUsage: null,
         ...state,
+        ...(contextUsage && { contextUsage }),
         panelStatus: status,
         lastActivityTime: new Date().toISOString(),
         ...(status === 'completed_unviewed' && { hasUnviewedContent: true }),

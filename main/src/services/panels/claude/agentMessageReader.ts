@@ -3,6 +3,7 @@ import { type AgentToolName, HALVORAN_MCP_TOOL_PREFIX } from '../../../../../sha
 import { TypedEventNarrowing } from '../../../../../shared/streamParser';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
 import { isRecord } from '../../../../../shared/utils/isRecord';
+import { writeTogether } from '../../../database/writeTogether';
 import { ReviewItemRouter } from '../../../orchestrator/reviewItemRouter';
 import { selectRun } from '../../../orchestrator/workflowStore';
 import { errorMessage } from '../../../utils/errorMessage';
@@ -11,6 +12,7 @@ import {
   type AgentResult,
   conversationIdOf,
   isConversationGone,
+  isPiece,
   isProgressNoise,
   isRetryNotice,
   readResult,
@@ -164,6 +166,12 @@ export class AgentMessageReader {
 
   /** Stores a message and shows it. */
   publish(run: SdkRun, message: unknown): void {
+    const { db, logger } = this.deps;
+    if (isPiece(message)) this.tell(run, message);
+    else writeTogether(db, logger, () => this.tell(run, message));
+  }
+
+  private tell(run: SdkRun, message: unknown): void {
     const { runId, spawnKey } = run.identity;
     this.noteToolInputs(run, message);
     const speaker = run.turn ? speakerOf(run.identity, run.turn.spawn) : {};

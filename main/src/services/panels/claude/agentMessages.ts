@@ -92,7 +92,9 @@ export function resultOfCrash(error: unknown, duration_ms: number): Record<strin
 export function isProgressNoise(message: unknown): boolean {
   if (!isRecord(message)) return false;
   const { type, subtype } = message;
-  return type === 'command_lifecycle' || (type === 'system' && NOISY_SUBTYPES.has(textOf(subtype)));
+  if (type === 'command_lifecycle') return true;
+  // It asks its model before everything that it says.
+  return type === 'system' && (NOISY_SUBTYPES.has(textOf(subtype)) || message['status'] === 'requesting');
 }
 
 /** The model's service does not answer, and the agent asks again. People want to know why nothing happens. */

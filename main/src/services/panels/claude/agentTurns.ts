@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { Options } from '@anthropic-ai/claude-agent-sdk';
 import { DEFAULT_PERMISSION_MODE } from '../../../../../shared/types/permissionMode';
-import type { LoggerLike } from '../../../../../shared/types/seams';
+import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
+import { writeTogether } from '../../../database/writeTogether';
 import { ApprovalRouter } from '../../../orchestrator/approvalRouter';
 import { QuestionRouter } from '../../../orchestrator/questionRouter';
 import { AskUserQuestionFailureDetector } from '../../../orchestrator/runControl/askUserQuestionFailureDetector';
@@ -57,6 +58,7 @@ export interface StartedTurn {
 }
 
 export interface AgentTurnsDeps {
+  db: DatabaseLike;
   logger: LoggerLike;
   reader: AgentMessageReader;
   resources: RunResources;
@@ -181,8 +183,11 @@ export class AgentTurns {
         `[ClaudeCodeManager] the agent of ${run.identity.spawnKey} has said nothing for ${SILENT_TURN_MS / 60_000} minutes`,
       ),
     );
-    this.echoPrompt(run, turn.spawn);
-    this.emitTurnStart(run, turn.spawn);
+    const { db, logger } = this.deps;
+    writeTogether(db, logger, () => {
+      this.echoPrompt(run, turn.spawn);
+      this.emitTurnStart(run, turn.spawn);
+    });
   }
 
   /** Puts the person's words among the stored events. Whoever follows a run has them from nowhere else. */

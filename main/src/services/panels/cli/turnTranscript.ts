@@ -13,6 +13,7 @@ import type {
 } from '../../../../../shared/streamParser/agentStreamEvent';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
 import { withoutAbsent } from '../../../../../shared/utils/withoutAbsent';
+import { writeTogether } from '../../../database/writeTogether';
 import { AgentInvocationStore } from '../../../orchestrator/agentInvocationStore';
 import { errorMessage } from '../../../utils/errorMessage';
 import type { AgentEventsSink, CliSpawnOptions } from './AbstractCliManager';
@@ -49,11 +50,13 @@ export class TurnTranscript {
   }
 
   emit(event: AgentStreamEvent): void {
-    const { identity, options, onOutput } = this.deps;
+    const { identity, options, onOutput, db, logger } = this.deps;
     const speaker = speakerOf(identity, options);
-    this.router.emitForRun(identity.runId, { ...event, ...speaker });
-    if (event.type === 'agent_unknown') return;
-    onOutput({ ...agentStreamEventToClaudeStreamEvent(event), ...speaker });
+    writeTogether(db, logger, () => {
+      this.router.emitForRun(identity.runId, { ...event, ...speaker });
+      if (event.type === 'agent_unknown') return;
+      onOutput({ ...agentStreamEventToClaudeStreamEvent(event), ...speaker });
+    });
   }
 
   /** Comes before the agent says anything. */

@@ -7,6 +7,7 @@ import {
   RawEventsSink,
 } from '../../../../../shared/streamParser';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
+import { writeTogether } from '../../../database/writeTogether';
 import { AgentInvocationStore } from '../../../orchestrator/agentInvocationStore';
 import { errorMessage } from '../../../utils/errorMessage';
 import { displayAgentModelSelection } from '../agentModelContext';
@@ -205,9 +206,13 @@ export class CodexTurn implements BoundTurn {
     const { identity, options } = this.spawn;
     if (event.type === 'agent_result') this.hasResult = true;
     const speaker = speakerOf(identity, options);
-    this.router.emitForRun(identity.runId, { ...event, ...speaker });
-    if (event.type === 'agent_unknown') return;
-    this.deps.onOutput({ ...agentStreamEventToClaudeStreamEvent(event), ...speaker });
+    const store = () => this.router.emitForRun(identity.runId, { ...event, ...speaker });
+    if (event.type === 'agent_unknown') return store();
+    const { db, logger, onOutput } = this.deps;
+    writeTogether(db, logger, () => {
+      store();
+      onOutput({ ...agentStreamEventToClaudeStreamEvent(event), ...speaker });
+    });
   }
 
   private get usage(): AgentResultEvent['usage'] {

@@ -1,0 +1,19 @@
+import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
+import { errorMessage } from '../utils/errorMessage';
+
+/**
+ * Brings the rows of one moment to the disk at once, and they stand there when this returns. `work` runs in any case: a
+ * full or locked database costs rows and warnings, never what else it does.
+ */
+export function writeTogether(db: DatabaseLike, logger: Pick<LoggerLike, 'warn'>, work: () => void): void {
+  let hasBegun = false;
+  try {
+    db.transaction(() => {
+      hasBegun = true;
+      work();
+    })();
+  } catch (error) {
+    logger.warn(`[Database] Rows could not be written together: ${errorMessage(error)}`);
+    if (!hasBegun) work();
+  }
+}
