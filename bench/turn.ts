@@ -71,9 +71,9 @@ async function measureTurn(page: Page): Promise<void> {
     report(`${what} of a turn, against what is said in it`, total, MESSAGES, limit, '');
     if (counts.length > 1) console.log(`  ${counts.map(([name, count]) => `${name} ${count}`).join(', ')}`);
   };
-  tell('rows', rows as [string, number][], 5);
-  tell('transactions', [['', countTransactions()]], 5);
-  tell('messages to the page', messages, 9);
+  tell('rows', rows as [string, number][], 3.5);
+  tell('transactions', [['', countTransactions()]], 2);
+  tell('messages to the page', messages, 4);
 }
 
 async function takeTurn(page: Page): Promise<void> {

@@ -74,6 +74,7 @@ function FastMode({ panel }: { panel: ToolPanel }) {
     // The agent tells with each turn.
     queryKey: ['fastModeState', panel.id, isAtWork(panel), fastMode.value],
     queryFn: () => requests.claudePanels.getFastModeState(panel.id),
+    enabled: fastMode.value === true,
     placeholderData: (before) => before,
   });
   const isResting = fastMode.value === true && report?.state === 'cooldown';

@@ -6,14 +6,15 @@ import type { QuickSessionRow } from '../../../shared/types/sessionSummary';
 import { type Ask, placeToRead } from '../asks/ask';
 import { useAskSource } from '../asks/useAsks';
 import { GO_ON, sendToSession } from '../chat/sending';
+import { fromPush } from '../data/liveFeed';
 import { mainProcess } from '../data/mainProcess';
-import { requests } from '../data/requests';
+import { pushes, requests } from '../data/requests';
 import { useLiveQuery } from '../data/useLiveQuery';
 import { announce } from '../frame/announcements';
 import { goTo } from '../frame/journey';
 import { failureInWords } from './failure';
 import { isBusy } from './railGroups';
-import { hearOfSessions, useSessions } from './sessionStore';
+import { useSessions } from './sessionStore';
 import { CHAT_TAB } from './useChats';
 
 const boardQuery = queryOptions({
@@ -21,10 +22,15 @@ const boardQuery = queryOptions({
   queryFn: () => mainProcess.sessions.listQuick.query({}),
 });
 
+/** Nobody asks anything in passing while it works. */
+const hearOfRest = fromPush<Session>((tell) => [
+  pushes.sessions.onUpdated((session) => !isBusy(session) && tell(session)),
+]);
+
 /** What resting sessions want of the person: an answer that the agent asked for in passing, or help after a failure. */
 export function SessionAsks() {
   const sessions = useSessions();
-  const { data: board } = useLiveQuery(boardQuery, hearOfSessions);
+  const { data: board } = useLiveQuery(boardQuery, hearOfRest);
   useAskSource(
     'sessions',
     useMemo(() => {

@@ -56,7 +56,7 @@ const READ_AGAIN_MS = 10_000;
 function Cost({ session }: { session: Session }) {
   const sessionId = session.id;
   const { data } = useQuery({
-    queryKey: ['statistics', sessionId, session.status],
+    queryKey: ['statistics', sessionId, isBusy(session)],
     queryFn: () => mainProcess.sessions.getStatistics.query({ sessionId }),
     refetchInterval: isBusy(session) && READ_AGAIN_MS,
     placeholderData: (before) => before,

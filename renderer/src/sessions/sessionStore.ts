@@ -44,7 +44,7 @@ export const currentSessions = (): readonly Session[] =>
 
 export const useLiveSessions = () => useLiveQuery(sessionsQuery, hearOfSessions, applyChange);
 
-export const hearOfSessions = fromPush<Change>((tell) => {
+const hearOfSessions = fromPush<Change>((tell) => {
   const { sessions } = pushes;
   return [
     sessions.onUpdated((updated) => tell({ updated })),

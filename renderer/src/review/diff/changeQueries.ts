@@ -41,10 +41,14 @@ const changesQuery = (session: Session, chosen: string | undefined) =>
 /** News of a worktree wait until its files rest, but whoever is told that an agent is done looks at once. */
 const endsOfTurns =
   (sessionId: string): Subscribe<unknown> =>
-  ({ onEvent }) =>
-    pushes.sessions.onUpdated((session) => {
-      if (session.id === sessionId && !isBusy(session)) onEvent(session);
+  ({ onEvent }) => {
+    let wasBusy = true;
+    return pushes.sessions.onUpdated((session) => {
+      if (session.id !== sessionId) return;
+      if (wasBusy && !isBusy(session)) onEvent(session);
+      wasBusy = isBusy(session);
     });
+  };
 
 /** Which files differ and by how much, read again whenever the worktree changes while somebody looks. */
 export function useChanges(session: Session) {
