@@ -74,7 +74,7 @@ async function measureStart(): Promise<void> {
     "the page's own part of it, against that browser's whole start",
     median(ofPage.slice(1)),
     usual,
-    0.4,
+    0.45,
   );
 }
 

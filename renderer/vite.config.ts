@@ -65,7 +65,7 @@ const afterFirstPaint = (script: string): string => `<script>
           };
           const script = document.createElement('script');
           script.src = '${script}';
-          document.head.append(fonts, script);
+          document.head.append(script, fonts); // there is time for the fonts while the script is parsed
         };
         requestAnimationFrame(() => setTimeout(() => load()));
         setTimeout(() => load(), 200);
