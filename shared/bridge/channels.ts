@@ -56,6 +56,7 @@ export const REQUEST_CHANNELS = {
     checkInitialized: 'panels:checkInitialized',
     clearUnviewedContent: 'panels:clearUnviewedContent',
     continue: 'panels:continue',
+    prepare: 'panels:prepare',
     queueInput: 'panels:queue-input',
     listQueuedInput: 'panels:list-queued-input',
     dequeueInput: 'panels:dequeue-input',

@@ -125,6 +125,8 @@ export interface Requests {
     fastMode?: boolean,
     pendingId?: string,
   ) => Answer<MessageDelivery>;
+  /** Somebody has begun to write to the agent of a chat. It may start meanwhile. */
+  'panels:prepare': (panelId: string) => Answer;
   /** Keeps a message until the turn is over. */
   'panels:queue-input': (panelId: string, id: string, text: string) => Answer<MessageDelivery>;
   'panels:list-queued-input': (panelId: string) => Answer<QueuedInput[]>;

@@ -10,7 +10,20 @@ export const draftKeyOf = (panelId: string): string => `chat:${panelId}`;
 /** The agent gets it now or, while it is at work, when its turn is over. Rejects when nobody will read it. */
 export async function sendToChat(panelId: string, text: string): Promise<MessageDelivery> {
   const pendingId = crypto.randomUUID();
+  preparedAt.delete(panelId);
   return requests.panels.continue(panelId, text, undefined, undefined, pendingId);
+}
+
+/** An agent that was started ahead waits longer than this for its message. */
+const PREPARED_MS = 60_000;
+const preparedAt = new Map<string, number>();
+
+/** For every key that the person presses: lets the agent start meanwhile. */
+export function prepareChat(panelId: string): void {
+  const now = performance.now();
+  if (now - (preparedAt.get(panelId) ?? -PREPARED_MS) < PREPARED_MS) return;
+  preparedAt.set(panelId, now);
+  requests.panels.prepare(panelId).catch(() => {}); // if something is wrong, the answer to the message says it
 }
 
 /** To an agent that did not come to the end of its turn. */

@@ -6,7 +6,7 @@ import { attempt } from '../overlays/toastMessages';
 import { renameSession } from '../sessions/sessionChanges';
 import { titleOf } from '../starting/sessionName';
 import { splitMessage, withFiles } from './attachments';
-import { draftKeyOf, interruptAndSend, sendToChat } from './sending';
+import { draftKeyOf, interruptAndSend, prepareChat, sendToChat } from './sending';
 import { useAttachments } from './useAttachments';
 import { useLasts } from './useLasts';
 import { useQueue } from './useQueue';
@@ -19,13 +19,17 @@ type Send = (message: string) => Promise<unknown>;
 /** What the person writes in a chat and what waits there for the agent, with the ways to it. */
 export function useOutbox(session: Session, panel: ToolPanel, onSend: () => void) {
   const key = draftKeyOf(panel.id);
-  const [draft, write] = useDraft(key);
+  const [draft, keep] = useDraft(key);
   const files = useAttachments(key, session.id);
   const queue = useQueue(panel.id);
   const [refusal, setRefusal] = useState<unknown>();
   const [underWay, setUnderWay] = useState<string>();
   const isSlow = useLasts(underWay !== undefined, SLOW_MS);
 
+  const write = (text: string) => {
+    keep(text);
+    if (text) prepareChat(panel.id);
+  };
   const send: Send = (message) => sendToChat(panel.id, message);
   const interrupt: Send = (message) => interruptAndSend(panel, message);
 

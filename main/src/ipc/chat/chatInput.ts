@@ -65,6 +65,14 @@ export function registerChatInputHandlers(messaging: Pick<Messaging, 'handle'>, 
         }),
       ),
 
+    'panels:prepare': (panelId) =>
+      answeringWithReason(logger, 'Failed to start the agent ahead of its message', () =>
+        withChat('panels:prepare', panelId, async (chat) => {
+          await chats.prepare(chat);
+          return { success: true };
+        }),
+      ),
+
     'panels:queue-input': async (panelId, id, text) => {
       try {
         return await withChat('panels:queue-input', panelId, async (chat) => {

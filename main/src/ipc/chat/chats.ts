@@ -74,6 +74,11 @@ export class Chats {
     await this.terminals.relayOrSpawnPtyPanel(panel, null);
   }
 
+  /** For somebody who has begun to write. Agents that start fast enough are left alone. */
+  async prepare(panel: ToolPanel): Promise<void> {
+    if (laneOfPanel(this.services, panel) === 'claude-sdk') await this.claude.prepare(panel.id);
+  }
+
   /** Resolves once the agent has the message, or once it waits for the end of the turn. */
   async send(panel: ToolPanel, { text, id, ...chosen }: Message): Promise<MessageDelivery> {
     if (await this.terminals.relayOrSpawnPtyPanel(panel, text)) return { queued: false };

@@ -14,17 +14,17 @@ export class ClaudeChatLane implements ChatLane {
   constructor(private readonly deps: ClaudeChatDeps) {}
 
   /** Undefined in a demonstration, whose agents keep nothing. */
-  private get queue(): ClaudeSdkManagerLike | undefined {
+  private get manager(): ClaudeSdkManagerLike | undefined {
     const { claudeCodeManager: manager } = this.deps;
     return manager && isClaudeSdkManagerLike(manager) ? manager : undefined;
   }
 
   get canQueue(): boolean {
-    return this.queue !== undefined;
+    return this.manager !== undefined;
   }
 
   isBusy(panelId: string): boolean {
-    return this.queue?.hasTurnInFlightForPanel(panelId) ?? false;
+    return this.manager?.hasTurnInFlightForPanel(panelId) ?? false;
   }
 
   async startTurn(
@@ -49,26 +49,33 @@ export class ClaudeChatLane implements ChatLane {
     sessionManager.addPanelConversationMessage(panelId, 'user', text);
   }
 
+  /** Lets the agent start ahead of the message that somebody is writing. */
+  async prepare(panelId: string): Promise<void> {
+    const { panel, session } = requireChat(this.deps, panelId);
+    const place = { panelId, sessionId: session.id, worktreePath: session.worktree_path };
+    await this.manager?.prepareChat({ ...place, ...readTurnSettings(this.deps, panel) });
+  }
+
   private isFresh({ id }: ToolPanel): boolean {
     return this.deps.sessionManager.getPanelClaudeSessionId(id) === undefined;
   }
 
   enqueue(panelId: string, id: string, text: string): void {
-    this.queue?.enqueuePanelInput(panelId, id, text);
-    this.queue?.flushPanelInputQueueIfIdle(panelId);
+    this.manager?.enqueuePanelInput(panelId, id, text);
+    this.manager?.flushPanelInputQueueIfIdle(panelId);
   }
 
   listQueued(panelId: string): QueuedInput[] {
-    return this.queue?.listPanelInputQueue(panelId) ?? [];
+    return this.manager?.listPanelInputQueue(panelId) ?? [];
   }
 
   dequeue(panelId: string, id: string): boolean {
-    return this.queue?.dequeuePanelInput(panelId, id) ?? false;
+    return this.manager?.dequeuePanelInput(panelId, id) ?? false;
   }
 
   /** From now on the manager's waiting messages reach their agents. */
   deliverQueuedInput(): void {
-    this.queue?.setPanelInputDeliverer(async (panelId, text) => {
+    this.manager?.setPanelInputDeliverer(async (panelId, text) => {
       // A chat that was closed meanwhile has nobody left to answer.
       if (this.deps.panelManager.getPanel(panelId)) await this.startTurn(panelId, text);
     });

@@ -3,6 +3,7 @@
  * operations and never by their class, so that the scripted agents of a demonstration can stand in for any of them.
  */
 
+import type { EffortLevel } from '../../../../shared/agents';
 import type { FastModeStateNotice, QueuedInput } from '../../../../shared/types/conversation';
 import type { ModelCatalog } from '../../../../shared/types/modelCatalog';
 import type { ToolDetection } from '../../../../shared/types/onboardingDetection';
@@ -23,8 +24,19 @@ export interface OrchSocketUser {
   setOrchSocketPath(socketPath: string): void;
 }
 
+/** A chat and what its next turn runs with. */
+export interface ChatToPrepare {
+  panelId: string;
+  sessionId: string;
+  worktreePath: string;
+  model?: string;
+  fastMode?: boolean;
+  reasoningEffort?: EffortLevel;
+}
+
 /** The structured lane of Claude Code keeps what a person types during a turn, and tells of the fast mode. */
 export interface ClaudeSdkManagerLike {
+  prepareChat(chat: ChatToPrepare): Promise<void>;
   hasTurnInFlightForPanel(panelId: string): boolean;
   enqueuePanelInput(panelId: string, id: string, text: string): void;
   dequeuePanelInput(panelId: string, id: string): boolean;
@@ -93,6 +105,7 @@ export const isWorktreeUser = offering<{ usesWorktree(worktreePath: string): boo
 export const isOrchSocketUser = offering<OrchSocketUser>({ setOrchSocketPath: true });
 
 export const isClaudeSdkManagerLike = offering<ClaudeSdkManagerLike>({
+  prepareChat: true,
   hasTurnInFlightForPanel: true,
   enqueuePanelInput: true,
   dequeuePanelInput: true,

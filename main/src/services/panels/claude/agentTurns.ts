@@ -11,7 +11,12 @@ import { errorMessage } from '../../../utils/errorMessage';
 import { endStrays } from '../../../utils/strayProcesses';
 import { Breaths } from '../../../utils/workSlices';
 import { displayAgentModelSelection } from '../agentModelContext';
-import type { CliManagerEvents, CliProcessEntry, CliSpawnOutcome } from '../cli/AbstractCliManager';
+import type {
+  AgentEventsSink,
+  CliManagerEvents,
+  CliProcessEntry,
+  CliSpawnOutcome,
+} from '../cli/AbstractCliManager';
 import type { OptionsFingerprint } from '../cli/optionsFingerprint';
 import { type EndOfRest, RestingProcesses } from '../cli/restingProcesses';
 import { isWarmSdkEnabled } from '../cli/warmSwitch';
@@ -31,7 +36,12 @@ import type { RunResources, SpawnPipeline } from './runResources';
 import type { SdkQuery } from './sdkQuery';
 import type { ClaudeSpawnOptions, SdkRun, Turn } from './sdkRun';
 import { createPersistentPromptInput, createStreamingPromptInput } from './streamingPromptInput';
-import { isWarmCloseReason, SDK_WARM_SESSION_TTL_MS, WARM_CLOSE_REASON_CAP } from './warmSessions';
+import {
+  isWarmCloseReason,
+  PREPARED_TTL_MS,
+  SDK_WARM_SESSION_TTL_MS,
+  WARM_CLOSE_REASON_CAP,
+} from './warmSessions';
 
 /** How long an agent may take to speak of a task that has ended. */
 const HOLD_GRACE_MS = 10_000;
@@ -89,22 +99,38 @@ export class AgentTurns {
 
   /** Starts the process with its first turn. Nothing may be awaited between the admission and this call. */
   start(run: SdkRun, query: SdkQuery, spawn: ClaudeSpawnOptions, reason?: string): StartedTurn {
-    const { identity } = run;
-    const { spawnKey, panelId, sessionId, worktreePath } = identity;
+    const { spawnKey } = run.identity;
     const { turn, outcome } = createTurn(spawn, 'cold', reason ?? this.closeReasons.get(spawnKey));
     this.closeReasons.delete(spawnKey);
+    this.openInput(run, turn);
+    this.register(run, spawn.eventsSink);
+    this.beginTurn(run, turn);
+    run.iteratorDone = this.drive(run, query);
+    return { outcome };
+  }
 
-    const remembers = Boolean(run.options.resume);
-    const prompt = remembers ? spawn.prompt : withHistory(spawn.prompt, spawn.history);
-    this.openInput(run, turn, prompt);
-    const { router } = this.deps.resources.register(identity, spawn.eventsSink);
+  /** Starts the process ahead of its first turn. It rests until `push` brings that, though not for long. */
+  prepare(run: SdkRun, query: SdkQuery): void {
+    run.input = createPersistentPromptInput();
+    run.fingerprint = this.deps.fingerprint(run.options, run.identity.runId);
+    this.register(run);
+    this.keepPrepared(run);
+    run.iteratorDone = this.drive(run, query);
+  }
+
+  /** Also for one that waits already, when its message is still being written. */
+  keepPrepared(run: SdkRun): void {
+    if (run.state.name === 'starting') this.resting.add(run, PREPARED_TTL_MS);
+  }
+
+  private register(run: SdkRun, eventsSink?: AgentEventsSink): void {
+    const { identity } = run;
+    const { spawnKey, panelId, sessionId, worktreePath } = identity;
+    const { router } = this.deps.resources.register(identity, eventsSink);
     if (identity.isRunTurn) this.keepLostQuestions(run, router);
     this.runs.set(spawnKey, run);
     run.entry = { panelId, sessionId, worktreePath };
     this.deps.processes.set(spawnKey, run.entry);
-    this.beginTurn(run, turn);
-    run.iteratorDone = this.drive(run, query);
-    return { outcome };
   }
 
   private keepLostQuestions(run: SdkRun, router: SpawnPipeline['router']): void {
@@ -121,7 +147,7 @@ export class AgentTurns {
     const { turn, outcome } = createTurn(spawn, 'warm');
     const { messageId: id } = turn;
     // The agent reads the message only after this function has returned.
-    if (!run.input?.push(spawn.prompt, { id, images: spawn.images })) return null;
+    if (!run.input?.push(promptFor(run, spawn), { id, images: spawn.images })) return null;
     this.beginTurn(run, turn);
     return { outcome };
   }
@@ -201,12 +227,12 @@ export class AgentTurns {
       this.deps.tell('output', { panelId, sessionId, type: 'json', data, timestamp: new Date() });
   }
 
-  private openInput(run: SdkRun, turn: Turn, prompt: string): void {
+  private openInput(run: SdkRun, turn: Turn): void {
     // A new one for each attempt: in the same conversation the agent takes no message twice.
     turn.messageId = randomUUID();
     const isWarm = isWarmSdkEnabled() && !turn.spawn.endsWithTurn;
     const create = isWarm ? createPersistentPromptInput : createStreamingPromptInput;
-    run.input = create(prompt, turn.spawn.images, turn.messageId);
+    run.input = create(promptFor(run, turn.spawn), turn.spawn.images, turn.messageId);
     run.fingerprint = isWarm ? this.deps.fingerprint(run.options, run.identity.runId) : null;
   }
 
@@ -334,9 +360,8 @@ export class AgentTurns {
     run.processInstanceId = randomUUID();
     run.tasks = noBackgroundTasks();
     if (isNewConversation) run.conversationId = null;
-    const { prompt, history } = turn.spawn;
     run.hush();
-    this.openInput(run, turn, isNewConversation ? withHistory(prompt, history) : prompt);
+    this.openInput(run, turn);
     return true;
   }
 
@@ -477,8 +502,12 @@ function createTurn(
 /** Characters of earlier talk that a new conversation is told. */
 const HISTORY_LENGTH = 50_000;
 
-function withHistory(prompt: string, history: readonly string[] = []): string {
-  if (history.length === 0) return prompt;
+/** An agent that remembers nothing of the conversation is told what was said. */
+function promptFor(
+  { conversationId, options }: SdkRun,
+  { prompt, history = [] }: ClaudeSpawnOptions,
+): string {
+  if (conversationId || options.resume || history.length === 0) return prompt;
   const said = history.join('\n\n').slice(-HISTORY_LENGTH);
   return `This is what was said in this conversation before:\n\n${said}\n\nThe next message:\n\n${prompt}`;
 }

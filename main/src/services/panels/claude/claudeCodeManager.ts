@@ -22,7 +22,9 @@ import {
   type FastModeStateNotice,
 } from '../cli/AbstractCliManager';
 import type { OptionsFingerprint } from '../cli/optionsFingerprint';
+import { isWarmSdkEnabled } from '../cli/warmSwitch';
 import type { LaneStart } from '../laneArguments';
+import type { ChatToPrepare } from '../laneSeams';
 import { AgentGates } from './agentGates';
 import { AgentMessageReader } from './agentMessageReader';
 import { AgentSettings, type ClaudeSessionRegistry } from './agentSettings';
@@ -32,7 +34,7 @@ import { type ClaudeCollaborators, noCollaborators } from './claudeCollaborators
 import type { McpServers } from './mcpServers';
 import { type PanelInputDeliverer, PanelInputQueue, type QueuedInput } from './panelInputQueue';
 import { RunResources, type SpawnPipeline } from './runResources';
-import { findClaudeExecutable } from './sdkQuery';
+import { findClaudeExecutable, type SdkQuery } from './sdkQuery';
 import { type ClaudeSpawnOptions, SdkRun } from './sdkRun';
 import { SpawnComposer } from './spawnComposer';
 import { identifySpawn, type SpawnIdentity } from './spawnIdentity';
@@ -51,7 +53,12 @@ const LEFT_BY_SDK = ['NoDefaultCurrentDirectoryInExePath', 'CLAUDE_AGENT_SDK_VER
 interface StartingTurn {
   identity: SpawnIdentity;
   isStopped: boolean;
+  /** Nobody has said anything yet: only its process is on the way. */
+  isAhead?: true;
 }
+
+/** Gives a new process its work. Nothing is awaited before. */
+type Begin<Started> = (run: SdkRun, query: SdkQuery) => Started;
 
 /**
  * Runs Claude Code through its agent SDK: for chats, workflow runs and the assistant.
@@ -185,7 +192,41 @@ export class ClaudeCodeManager
       const fixed = await this.composeFixedOptions(spawn, identity);
       if (turn.isStopped) return undefined;
       const reuse = await this.reuse(spawn, turn, fixed);
-      return 'outcome' in reuse ? reuse : await this.startProcess(spawn, turn, fixed, reuse.reason);
+      if ('outcome' in reuse) return reuse;
+      const { reason } = reuse;
+      const begin: Begin<StartedTurn> = (run, query) => this.turns.start(run, query, spawn, reason);
+      return await this.startProcess(spawn, turn, fixed, begin, reason);
+    } finally {
+      this.starting.delete(turn);
+    }
+  }
+
+  /**
+   * Starts the agent of a chat while its person is still typing. The message reaches it like any other that rests: only
+   * if everything is still as it was at the start.
+   */
+  async prepareChat(chat: ChatToPrepare): Promise<void> {
+    const { panelId, sessionId } = chat;
+    const session = this.sessionManager.getDbSession(sessionId);
+    const executable = this.findExecutable();
+    if (!session?.chat_run_id || !executable || !isWarmSdkEnabled()) return;
+    const permissionMode = session.permission_mode ?? undefined;
+    const agentPermissionMode = this.resolveSessionAgentPermissionMode(sessionId, permissionMode);
+    const choices = { permissionMode, agentPermissionMode, runId: session.chat_run_id };
+    const spawn: ClaudeSpawnOptions = { ...chat, ...choices, prompt: '', isResume: true };
+    this.assertProviderEnabled(spawn);
+    const turn: StartingTurn = { identity: this.identify(spawn), isStopped: false, isAhead: true };
+
+    if (this.hasTurnInFlightForPanel(panelId)) return;
+    this.starting.add(turn);
+    try {
+      await withLock(`claude-spawn-${panelId}`, async () => {
+        const known = this.sdkRuns.get(panelId);
+        if (known) return this.turns.keepPrepared(known);
+        if (turn.isStopped) return;
+        const fixed = await this.composer.composeFixedOptions(spawn, turn.identity, executable);
+        await this.startProcess(spawn, turn, fixed, (run, query) => this.turns.prepare(run, query));
+      });
     } finally {
       this.starting.delete(turn);
     }
@@ -220,12 +261,13 @@ export class ClaudeCodeManager
     }
   }
 
-  private async startProcess(
+  private async startProcess<Started>(
     spawn: ClaudeSpawnOptions,
     turn: StartingTurn,
     fixed: Options,
+    begin: Begin<Started>,
     reason?: string,
-  ): Promise<StartedTurn | undefined> {
+  ): Promise<Started | undefined> {
     const { spawnKey, sessionId } = turn.identity;
     const earlier = this.sdkRuns.get(spawnKey);
     if (earlier) await this.closeWarmSession(spawnKey, reason ?? 'no-warm');
@@ -241,7 +283,7 @@ export class ClaudeCodeManager
       const run = this.createRun(turn.identity);
       run.options = await this.buildSdkOptions(spawn, run, fixed);
       const query = await this.collaborators.loadQuery();
-      if (!turn.isStopped) return this.turns.start(run, query, spawn, reason);
+      if (!turn.isStopped) return begin(run, query);
     } catch (error) {
       await this.removeBundleForSession(sessionId);
       throw error;
@@ -448,7 +490,7 @@ export class ClaudeCodeManager
   /** A turn counts from the moment it is asked for. A resting process has none. */
   private hasTurnInFlight(isMeant: (turn: { identity: SpawnIdentity }) => boolean): boolean {
     return (
-      [...this.starting].some(isMeant) ||
+      [...this.starting].some((turn) => !turn.isAhead && isMeant(turn)) ||
       [...this.sdkRuns.values()].some((run) => run.turn !== null && isMeant(run))
     );
   }

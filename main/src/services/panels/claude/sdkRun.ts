@@ -17,6 +17,7 @@ export interface ClaudeSpawnOptions extends CliSpawnOptions {
 
 /** Each state holds what there is in it and nowhere else. */
 export type ProcessState =
+  /** It has had no turn yet. One that was started ahead waits for it. */
   | { name: 'starting' }
   /** `isSteered` once somebody has spoken into the turn; `watchdog` runs while the agent is silent. */
   | { name: 'in-turn'; turn: Turn; isSteered: boolean; watchdog: NodeJS.Timeout }

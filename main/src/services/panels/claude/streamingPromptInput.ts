@@ -31,9 +31,9 @@ export function createStreamingPromptInput(
   return createPushablePromptInput(text, images, id);
 }
 
-/** For all turns of a conversation: each push is the next one. */
+/** For all turns of a conversation: each push is the next one. Without a text the first push begins it. */
 export function createPersistentPromptInput(
-  initialText: string,
+  initialText?: string,
   images?: readonly PromptImage[],
   id?: MessageId,
 ): PromptInput {
@@ -41,11 +41,11 @@ export function createPersistentPromptInput(
 }
 
 export function createPushablePromptInput(
-  text: string,
+  text?: string,
   images?: readonly PromptImage[],
   id?: MessageId,
 ): PromptInput {
-  const waiting = [toMessage(text, { images, id })];
+  const waiting = text === undefined ? [] : [toMessage(text, { images, id })];
   let isClosed = false;
   let wakeReader = () => {};
 

@@ -166,3 +166,42 @@ test('what is typed during a turn follows it as one message', async () => {
   await eventually(() => lane.events.exit).toHaveLength(3);
   expect([delivered, manager.panelInputQueues.size]).toEqual([['one\n\ntwo', 'just after'], 0]);
 });
+
+test('an agent that was started ahead takes the message, unless something has changed meanwhile', async () => {
+  const { queries, loadQuery } = echoingAgent();
+  const lane = await claudeLane(() => 'unused', { loadQuery });
+  const chat = { panelId: 'panel', sessionId: lane.session.id, worktreePath: lane.session.worktree_path };
+  await lane.manager.prepareChat(chat);
+  expect([queries.length, lane.manager.hasTurnInFlightForPanel('panel')]).toEqual([1, false]);
+  expect(await lane.chat('first', { history: ['user: earlier'] })).toEqual({
+    resultText: expect.stringMatching(/user: earlier.*first$/s),
+  });
+  expect(queries).toHaveLength(1);
+
+  await lane.manager.killProcess('panel');
+  const preparing = lane.manager.prepareChat(chat);
+  expect(await lane.chat('at once', resumed)).toEqual({ resultText: 're: at once' });
+  await preparing;
+  expect(queries).toHaveLength(2);
+
+  await lane.manager.killProcess('panel');
+  await lane.manager.prepareChat(chat);
+  lane.config.systemPromptAppend = 'Be brief.';
+  await lane.chat('changed', resumed);
+  expect(queries.slice(2).map(({ said }) => said)).toEqual([[], ['changed']]);
+});
+
+test('an agent that was started ahead ends when no message comes', async () => {
+  const { queries, loadQuery } = echoingAgent();
+  const lane = await claudeLane(() => 'unused', { loadQuery });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const chat = { panelId: 'panel', sessionId: lane.session.id, worktreePath: lane.session.worktree_path };
+  await lane.manager.prepareChat(chat);
+  await vi.advanceTimersByTimeAsync(119_000);
+  await lane.manager.prepareChat(chat); // the person is still typing
+  await vi.advanceTimersByTimeAsync(119_000);
+  expect(lane.manager.sdkRuns.size).toBe(1);
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect([lane.manager.sdkRuns.size, lane.manager.isPanelRunning('panel')]).toEqual([0, false]);
+  expect([queries.length, lane.events.exit, lane.events.output]).toEqual([1, [], []]);
+});

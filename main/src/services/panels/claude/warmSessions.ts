@@ -10,6 +10,8 @@ import { isWarmSdkEnabled } from '../cli/warmSwitch';
 import type { SdkRun } from './sdkRun';
 
 export const SDK_WARM_SESSION_TTL_MS = 900_000;
+/** For a process that was started ahead of its first message, since that may never come. */
+export const PREPARED_TTL_MS = 120_000;
 export const WARM_CLOSE_REASON_CAP = 256;
 
 /** `changed` names the options in which the turn differs from the process, when only they stand in its way. */
@@ -17,7 +19,7 @@ export type WarmReuse = { eligible: true } | { eligible: false; reason: string; 
 
 /** `storedConversationId` is the conversation that the panel shows. */
 export function judgeWarmReuse(
-  { fingerprint: known, conversationId, isEnding }: SdkRun,
+  { fingerprint: known, conversationId, isEnding, state, options }: SdkRun,
   spawn: CliSpawnOptions,
   storedConversationId: string | null | undefined,
   fingerprint: OptionsFingerprint,
@@ -26,7 +28,11 @@ export function judgeWarmReuse(
   if (!known || !isWarmSdkEnabled()) return refused('disabled');
   if (isEnding) return refused('no-warm');
   const wanted = spawn.isResume ? storedConversationId : spawn.resumeSessionId;
-  if (!wanted || wanted !== conversationId) return refused('fresh');
+  const isAtHand =
+    state.name === 'starting'
+      ? (wanted ?? undefined) === options.resume
+      : Boolean(wanted) && wanted === conversationId;
+  if (!isAtHand) return refused('fresh');
   const changed = changedFingerprintFields(known, fingerprint);
   return changed.length === 0
     ? { eligible: true }

@@ -18,12 +18,12 @@ export class RestingProcesses<Process extends { readonly isAtWork: boolean }> {
   }
 
   /** Also for one that rests already, and has just done something by itself. */
-  add(process: Process): void {
+  add(process: Process, restMs = this.restMs): void {
     this.remove(process);
     const timer = setTimeout(() => {
       if (process.isAtWork) this.add(process);
       else this.dismiss(process, 'ttl-expired');
-    }, this.restMs);
+    }, restMs);
     this.timers.set(process, timer.unref());
     // A process that still does something takes no place, and nobody may cut it off.
     const idle = [...this.timers.keys()].filter(({ isAtWork }) => !isAtWork);
