@@ -102,8 +102,23 @@ export type WebTabInput =
   | ({ kind: 'wheel'; deltaX: number; deltaY: number } & PointerPlace)
   /** Still being composed: an accent, or characters that are spelt out. */
   | { kind: 'compose'; text: string }
-  | { kind: 'type' | 'paste'; text: string }
+  | { kind: 'type'; text: string }
+  | ({ kind: 'paste' } & PastedText)
+  | { kind: 'pasteFiles'; files: PastedFile[] }
   | { kind: 'arrived' };
+
+export interface PastedText {
+  text: string;
+  /** The same with its links, lists and the like. Empty without any. */
+  html: string;
+}
+
+export interface PastedFile {
+  name: string;
+  type: string;
+  /** In base64. */
+  data: string;
+}
 
 export type PointerButton = 'none' | 'left' | 'middle' | 'right' | 'back' | 'forward';
 

@@ -1,3 +1,5 @@
+import type { PastedFile, PastedText } from '../../../shared/types/webViewer';
+
 /** The name by which the script below reaches us. Only its own world knows it. */
 export const TELL_FUNCTION = '__halvoranTell';
 
@@ -18,7 +20,12 @@ export const foreignPageScript = `(${followForeignPage})(${JSON.stringify(TELL_F
 export const copyButtonScript = `(${followCopyButtons})(${JSON.stringify(COPY_EVENT)})`;
 
 /** The browser's clipboard is not the one of the system. This puts a text into it, and needs the person's gesture. */
-export const fillClipboardScript = (text: string): string => `(${fillClipboard})(${JSON.stringify(text)})`;
+export const fillClipboardScript = (pasted: PastedText): string =>
+  `(${fillClipboard})(${JSON.stringify(pasted)})`;
+
+/** No clipboard takes files from a page, so the page only hears of them, as it does when they are pasted. */
+export const pasteFilesScript = (files: readonly PastedFile[]): string =>
+  `(${pasteFiles})(${JSON.stringify(files)})`;
 
 function followCopyButtons(copyEvent: string): void {
   if (!('Clipboard' in globalThis)) return; // the address is not secure
@@ -29,7 +36,19 @@ function followCopyButtons(copyEvent: string): void {
   };
 }
 
-function fillClipboard(text: string): boolean {
+function pasteFiles(files: readonly PastedFile[]): void {
+  const clipboardData = new DataTransfer();
+  for (const { name, type, data } of files) {
+    const bytes = Uint8Array.from(atob(data), (character) => character.charCodeAt(0));
+    clipboardData.items.add(new File([bytes], name, { type }));
+  }
+  let target = document.activeElement ?? document.body;
+  while (target.shadowRoot?.activeElement) target = target.shadowRoot.activeElement;
+  const event = { clipboardData, bubbles: true, cancelable: true, composed: true };
+  target.dispatchEvent(new ClipboardEvent('paste', event));
+}
+
+function fillClipboard({ text, html }: PastedText): boolean {
   const filling = new AbortController();
   const options = { capture: true, signal: filling.signal };
   addEventListener('beforecopy', (event) => event.preventDefault(), options);
@@ -37,6 +56,7 @@ function fillClipboard(text: string): boolean {
     'copy',
     (event) => {
       event.clipboardData?.setData('text/plain', text);
+      if (html) event.clipboardData?.setData('text/html', html);
       event.preventDefault();
       event.stopImmediatePropagation();
     },

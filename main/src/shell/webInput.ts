@@ -2,9 +2,11 @@ import type { KeyStroke, PointerModifiers, WebTabInput } from '../../../shared/t
 import type { DevToolsSession } from './devToolsPipe';
 
 export type PageInput = Exclude<WebTabInput, { kind: 'arrived' }>;
+/** What the browser itself can hand to a page. */
+type DirectInput = Exclude<PageInput, { kind: 'paste' | 'pasteFiles' }>;
 
 /** Hands a page what a person did in it, so that it cannot tell the difference. */
-export function sendInput(session: DevToolsSession, input: PageInput): Promise<unknown> {
+export function sendInput(session: DevToolsSession, input: DirectInput): Promise<unknown> {
   switch (input.kind) {
     case 'keyDown':
       return session.send('Input.dispatchKeyEvent', {
@@ -46,7 +48,6 @@ export function sendInput(session: DevToolsSession, input: PageInput): Promise<u
       });
     }
     case 'type':
-    case 'paste': // where the page cannot be handed a clipboard
       return session.send('Input.insertText', { text: input.text });
   }
 }

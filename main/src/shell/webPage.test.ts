@@ -88,7 +88,8 @@ function sizeOf(picture = ''): [width: number, height: number] {
 
 test('typing, composing, choosing from a list, copying and pasting work as with the keyboard', async () => {
   const { page, told, run } = await openPage(`<input id="name"><select><option>one<option>two</select>
-    <input id="other" onpaste="this.dataset.pasted = event.clipboardData.getData('text/plain')"><input type="file">`);
+    <input id="other" onpaste="this.dataset.pasted = event.clipboardData.getData('text/html')
+      + (event.clipboardData.files[0]?.name ?? '')"><input type="file">`);
   await click(page, '#name');
   press(page, 'a');
   page.send({ kind: 'compose', text: 'ni' });
@@ -99,10 +100,12 @@ test('typing, composing, choosing from a list, copying and pasting work as with 
   await eventually(() => told.copied).toEqual([['a你']]);
 
   await click(page, '#other');
-  page.send({ kind: 'paste', text: 'from elsewhere' });
+  page.send({ kind: 'paste', text: 'from elsewhere', html: '<b>from elsewhere</b>' });
   await eventually(() => run('other.value + "|" + other.dataset.pasted')).toBe(
-    'from elsewhere|from elsewhere',
+    'from elsewhere|<b>from elsewhere</b>',
   );
+  page.send({ kind: 'pasteFiles', files: [{ name: 'plan.png', type: 'image/png', data: btoa('plan') }] });
+  await eventually(() => run('other.dataset.pasted')).toBe('plan.png');
 
   page.on('filesWanted', ({ give }) => give([import.meta.filename]));
   await click(page, '[type=file]');

@@ -1,3 +1,4 @@
+import type { PastedText } from '../../../shared/types/webViewer';
 import type { BrowserProcess, PageTarget } from './browserProcess';
 import { type DevToolsSession, whileItLasts } from './devToolsPipe';
 import { type Download, downloadOf } from './downloads';
@@ -7,6 +8,7 @@ import {
   type FromForeignPage,
   fillClipboardScript,
   foreignPageScript,
+  pasteFilesScript,
   TELL_FUNCTION,
 } from './foreignPageScript';
 import { ISOLATED_WORLD } from './frames';
@@ -182,9 +184,14 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
   send(input: PageInput): void {
     if ('x' in input) this.pointer = { x: input.x, y: input.y };
     if (input.kind === 'press') this.lastPressAt = performance.now();
-    this.inSession((session) =>
-      input.kind === 'paste' ? paste(session, input.text) : sendInput(session, input),
-    );
+    this.inSession((session) => {
+      if (input.kind === 'paste') return paste(session, input);
+      if (input.kind !== 'pasteFiles') return sendInput(session, input);
+      return session.send('Runtime.evaluate', {
+        expression: pasteFilesScript(input.files),
+        userGesture: true,
+      });
+    });
   }
 
   close(): void {
@@ -416,8 +423,9 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
 const ordinaryShape = (shape: string): string => /[a-z-]+$/.exec(shape)?.[0] ?? 'default';
 
 /** As with the keyboard, so that pages which do something of their own with what is pasted can do so. */
-async function paste(session: DevToolsSession, text: string): Promise<void> {
-  const expression = fillClipboardScript(text);
+async function paste(session: DevToolsSession, pasted: PastedText): Promise<void> {
+  const { text } = pasted;
+  const expression = fillClipboardScript(pasted);
   const { result } = await session.send('Runtime.evaluate', { expression, userGesture: true });
   await (result.value === true ? pressPaste(session) : session.send('Input.insertText', { text }));
 }

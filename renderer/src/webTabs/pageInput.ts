@@ -1,5 +1,6 @@
 import type { KeyStroke, PointerButton, WebTabInput } from '../../../shared/types/webViewer';
 import { platform } from '../actions/shortcuts';
+import { readAsDataUrl } from '../data/readAsDataUrl';
 import { sendToTab } from '../data/requests';
 
 const BUTTONS: readonly PointerButton[] = ['left', 'middle', 'right', 'back', 'forward'];
@@ -53,7 +54,15 @@ export function listenToInput(field: HTMLTextAreaElement, tabId: string): () => 
   });
   on('paste', (event) => {
     event.preventDefault();
-    send({ kind: 'paste', text: event.clipboardData?.getData('text/plain') ?? '' });
+    const { clipboardData } = event;
+    if (!clipboardData) return;
+    const files = [...clipboardData.files];
+    const [text, html] = ['text/plain', 'text/html'].map((type) => clipboardData.getData(type)) as [
+      string,
+      string,
+    ];
+    if (files.length === 0) send({ kind: 'paste', text, html });
+    else void Promise.all(files.map(packed)).then((all) => send({ kind: 'pasteFiles', files: all }));
   });
   on('input', (event) => {
     const { isComposing, data } = event as InputEvent;
@@ -63,6 +72,11 @@ export function listenToInput(field: HTMLTextAreaElement, tabId: string): () => 
   });
   return () => listening.abort();
 }
+
+const packed = async (file: File) => ({
+  ...{ name: file.name, type: file.type },
+  data: (await readAsDataUrl(file)).replace(/^.*,/, ''),
+});
 
 const isBeingComposed = ({ isComposing, key }: KeyboardEvent): boolean =>
   isComposing || ['Process', 'Dead', 'Unidentified'].includes(key);

@@ -21,6 +21,11 @@ export const webTabInputSchema: z.ZodType<WebTabInput> = z.discriminatedUnion('k
   z.object({ kind: z.enum(['press', 'release']), button, clicks: z.int(), ...place }),
   z.object({ kind: z.literal('move'), ...place }),
   z.object({ kind: z.literal('wheel'), deltaX: z.number(), deltaY: z.number(), ...place }),
-  z.object({ kind: z.enum(['compose', 'type', 'paste']), text: z.string() }),
+  z.object({ kind: z.enum(['compose', 'type']), text: z.string() }),
+  z.object({ kind: z.literal('paste'), text: z.string(), html: z.string() }),
+  z.object({
+    kind: z.literal('pasteFiles'),
+    files: z.array(z.object({ name: z.string(), type: z.string(), data: z.string() })),
+  }),
   z.object({ kind: z.literal('arrived') }),
 ]);

@@ -246,7 +246,7 @@ export class WebViewerManager extends EventEmitter<WebViewerEvents> {
     const tab = this.tabs.get(tabId);
     if (!tab) return;
     if (input.kind === 'arrived') return this.pictures.arrived(tabId);
-    if (['keyDown', 'press', 'compose', 'type', 'paste'].includes(input.kind)) this.touch(tab);
+    if (['keyDown', 'press', 'compose', 'type', 'paste', 'pasteFiles'].includes(input.kind)) this.touch(tab);
     if (input.kind === 'keyDown' && this.takeKey(tab, input)) return;
     const zoom = this.zoomFactor();
     tab.view?.send('x' in input ? { ...input, x: input.x * zoom, y: input.y * zoom } : input);
