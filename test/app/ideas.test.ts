@@ -35,7 +35,7 @@ test('an idea with a sketch is talked through in a session of its own, until it 
   await page.getByRole('button', { name: 'Take off menu.png' }).click();
   await page.getByRole('button', { name: 'Undo' }).click();
   await page.getByRole('button', { name: 'Take off old.png' }).click();
-  await page.getByText('old.png is taken off.').waitFor();
+  await page.getByText('old.png is taken off.').first().waitFor();
   await page.getByRole('button', { name: 'Take off menu.png' }).waitFor();
   expect(await rpc.tasks.listAttachments.query({ ideaId: taskId })).toMatchObject([{ name: 'menu.png' }]);
   expect(await axeFaults(page)).toEqual([]);

@@ -1,7 +1,7 @@
-import { type FormEvent, useState } from 'react';
+import { useState } from 'react';
 import { Button } from '../components/basics/Button';
 import { Field } from '../components/basics/Field';
-import { reasonOf } from '../data/answers';
+import { useSending } from './useSending';
 
 interface RenameFormProps {
   name: string;
@@ -12,18 +12,9 @@ interface RenameFormProps {
 /** Fills a narrow dialog. */
 export function RenameForm({ name: before, onRename }: RenameFormProps) {
   const [name, setName] = useState(before);
-  const [refusal, setRefusal] = useState<string>();
-  const rename = async (event: FormEvent) => {
-    event.preventDefault();
-    if (!name.trim()) return;
-    try {
-      await onRename(name.trim());
-    } catch (error) {
-      setRefusal(reasonOf(error));
-    }
-  };
+  const { refusal, submit } = useSending(async () => name.trim() && onRename(name.trim()));
   return (
-    <form className="dialog-body row-x" onSubmit={(event) => void rename(event)}>
+    <form className="dialog-body row-x" onSubmit={submit}>
       <Field
         label="Name"
         className="grow"

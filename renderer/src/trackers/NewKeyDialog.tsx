@@ -1,63 +1,40 @@
-import { type FormEvent, useState } from 'react';
+import { useState } from 'react';
 import type { ConnectionSummary } from '../../../shared/types/trackerSync';
-import { Button } from '../components/basics/Button';
 import { Field } from '../components/basics/Field';
 import { reasonOf } from '../data/answers';
-import { Dialog } from '../overlays/Dialog';
+import { EntryDialog } from '../overlays/EntryDialog';
 import { withoutOrigin } from './connect/arriving';
 import { nameOf } from './connections';
 import { giveKey } from './trackerAsks';
 
-/** For a key that is about to end, before anything has stopped. */
-export function NewKeyDialog({
-  connection,
-  onClose,
-}: {
+interface NewKeyDialogProps {
   connection: ConnectionSummary;
   onClose: () => void;
-}) {
+}
+
+/** For a key that is about to end, before anything has stopped. */
+export function NewKeyDialog({ connection, onClose }: NewKeyDialogProps) {
   const [apiKey, setKey] = useState('');
-  const [refusal, setRefusal] = useState<string>();
-  const title = `A new key for ${nameOf(connection)}`;
-  const save = async (event: FormEvent) => {
-    event.preventDefault();
-    try {
-      await giveKey(connection, apiKey.trim());
-      onClose();
-    } catch (error) {
-      setRefusal(withoutOrigin(reasonOf(error)));
-    }
-  };
+  const save = () =>
+    giveKey(connection, apiKey.trim()).catch((error) => {
+      throw new Error(withoutOrigin(reasonOf(error)), { cause: error });
+    });
   return (
-    <Dialog label={title} className="narrow" isOpen onClose={onClose}>
-      <form onSubmit={(event) => void save(event)}>
-        <header className="dialog-head">
-          <h2 className="title">{title}</h2>
-        </header>
-        <div className="dialog-body">
-          <Field
-            autoFocus
-            label="Key"
-            type="password"
-            autoComplete="off"
-            value={apiKey}
-            error={refusal}
-            onChange={({ currentTarget }) => setKey(currentTarget.value)}
-          />
-        </div>
-        <div className="dialog-foot">
-          <span className="grow" />
-          <Button onClick={onClose}>Cancel</Button>
-          <Button
-            type="submit"
-            look="main"
-            keys="enter"
-            disabledBecause={apiKey.trim() ? undefined : 'Enter a key first.'}
-          >
-            Save
-          </Button>
-        </div>
-      </form>
-    </Dialog>
+    <EntryDialog
+      title={`A new key for ${nameOf(connection)}`}
+      verb="Save"
+      disabledBecause={apiKey.trim() ? undefined : 'Enter a key first.'}
+      onSend={save}
+      onClose={onClose}
+    >
+      <Field
+        autoFocus
+        label="Key"
+        type="password"
+        autoComplete="off"
+        value={apiKey}
+        onChange={({ currentTarget }) => setKey(currentTarget.value)}
+      />
+    </EntryDialog>
   );
 }

@@ -1,9 +1,12 @@
 import { type FormEvent, useState } from 'react';
+import { z } from 'zod';
 import type { Session } from '../../../../shared/types/session';
+import { parsedJson } from '../../../../shared/utils/parsedJson';
 import { Button } from '../../components/basics/Button';
 import { Field, TextArea } from '../../components/basics/Field';
 import { counted } from '../../components/words';
 import { mainProcess } from '../../data/mainProcess';
+import { useDraft } from '../../data/useDraft';
 import { Dialog } from '../../overlays/Dialog';
 import { GitWords } from './GitWords';
 import { gitWordsOf } from './gitWordsOf';
@@ -28,6 +31,8 @@ export function PullRequestDialog({ isOpen, onClose, ...request }: PullRequestDi
   );
 }
 
+const wordsSchema = z.object({ title: z.string(), body: z.string() });
+
 type Progress =
   | { kind: 'writing' }
   | { kind: 'pushing' }
@@ -42,8 +47,11 @@ function Request({
   uncommittedCount,
 }: Omit<PullRequestDialogProps, 'isOpen' | 'onClose'>) {
   const [firstLine = '', ...rest] = message.split('\n');
-  const [title, setTitle] = useState(firstLine);
-  const [body, setBody] = useState(rest.join('\n').trim());
+  const [draft, write] = useDraft(`pullRequest:${session.id}`);
+  const proposed = { title: firstLine, body: rest.join('\n').trim() };
+  const own = wordsSchema.safeParse(parsedJson(draft)).data;
+  const { title, body } = own ?? proposed;
+  const change = (part: Partial<typeof proposed>) => write(JSON.stringify({ title, body, ...part }));
   const [progress, setProgress] = useState<Progress>({ kind: 'writing' });
 
   const send = async (event: FormEvent) => {
@@ -63,13 +71,17 @@ function Request({
         <h2 className="title">Open a pull request to {target}</h2>
       </header>
       <div className="entries">
-        <Field label="Title" value={title} onChange={({ currentTarget }) => setTitle(currentTarget.value)} />
+        <Field
+          label="Title"
+          value={title}
+          onChange={({ currentTarget }) => change({ title: currentTarget.value })}
+        />
         <TextArea
           label="Description"
           placeholder="What it is about"
           rows={6}
           value={body}
-          onChange={({ currentTarget }) => setBody(currentTarget.value)}
+          onChange={({ currentTarget }) => change({ body: currentTarget.value })}
         />
         <Outcome progress={progress} />
       </div>

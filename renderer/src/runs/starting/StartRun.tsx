@@ -67,6 +67,7 @@ function RunForm({ request, projectId, workflows }: RunFormProps) {
     try {
       const item = await startRun(choices.start);
       request.onStarted?.();
+      choices.setWords('');
       close();
       goTo({ view: 'session', item });
     } catch (error) {

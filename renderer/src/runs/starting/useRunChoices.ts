@@ -15,6 +15,7 @@ import {
   isHalvoranWorkflowName,
   seedKindOf,
 } from '../../../../shared/types/workflows';
+import { useDraft } from '../../data/useDraft';
 import { useSettings } from '../../data/useSettings';
 import type { MenuChoice } from '../../overlays/ChoiceMenu';
 import { useAgentChoices } from '../../starting/useStartChoices';
@@ -38,7 +39,11 @@ export function useRunChoices(request: RunRequest, projectId: number, workflows:
   const [workflowId, setWorkflowId] = useState(request.workflowId);
   const [changes, setChanges] = useState<Changes>({});
   const [picked, setPicked] = useState<Partial<Record<SeedGroup, readonly string[]>>>({});
-  const [words, setWords] = useState(request.words ?? '');
+  // What was begun elsewhere is kept there, and whoever came with an idea wants no other.
+  const hasSeeds = request.ideaIds ?? request.taskIds ?? request.findingIds;
+  const given = useState(request.words ?? '');
+  const draft = useDraft('run:words');
+  const [words, setWords] = request.words === undefined && !hasSeeds ? draft : given;
   const settings = useSettings();
   const agents = useAgentChoices().filter(({ id }) => isWorkflowLaunchableRuntime(id));
 

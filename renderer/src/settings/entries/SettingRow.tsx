@@ -57,12 +57,15 @@ export function SettingRow({ of, refusal, usual, onReset, isTall, children }: Se
 /** Saves what the person chooses, and keeps the sentence with which it was refused. */
 export function useEntry<Value>(held: Held<Value>, inWords: (value: Value) => string) {
   const [refusal, setRefusal] = useState<string>();
-  const save = async (value: Value | undefined) => {
+  /** False when it was refused. */
+  const save = async (value: Value | undefined): Promise<boolean> => {
     try {
       await held.save(value);
       setRefusal(undefined);
+      return true;
     } catch (error) {
       setRefusal(reasonOf(error));
+      return false;
     }
   };
   const isUsual = JSON.stringify(held.value) === JSON.stringify(held.usual);

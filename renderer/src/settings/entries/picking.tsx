@@ -22,12 +22,12 @@ function Pick({ label, ask, onPick }: PickProps): ReactNode {
 }
 
 /** Beside a field that holds one path. */
-export const PickFile = ({ save }: { save: (path: string) => Promise<void> }) => (
+export const PickFile = ({ save }: { save: (path: string) => Promise<unknown> }) => (
   <Pick label="Choose a file" ask={(options) => requests.dialogs.openFile(options)} onPick={save} />
 );
 
 /** Beside a field that holds several paths. */
-export const PickFolder = (props: { value: string[]; save: (paths: string[]) => Promise<void> }) => (
+export const PickFolder = (props: { value: string[]; save: (paths: string[]) => Promise<unknown> }) => (
   <Pick
     label="Add a folder"
     ask={(options) => requests.dialogs.openDirectory(options)}

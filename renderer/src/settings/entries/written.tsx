@@ -16,7 +16,7 @@ interface WrittenText<Value> extends SettingText {
   /** What the field is as wide as, in characters; all there is without it. */
   width?: number;
   /** Beside the field: a unit, or another way to fill it. */
-  Beside?: ComponentType<{ value: Value; save: (value: Value | undefined) => Promise<void> }>;
+  Beside?: ComponentType<{ value: Value; save: (value: Value | undefined) => Promise<unknown> }>;
 }
 
 /** After this pause a text counts as written. Leaving the field or Enter says so at once. */
@@ -38,8 +38,7 @@ export function written<Value>({
     const typing = useTyping(toText(held.value), (typed) => {
       const reading = fromText(typed);
       if ('objection' in reading) return reading.objection;
-      void save(reading.value);
-      return undefined;
+      return save(reading.value);
     });
     const input = {
       label: text.name,
@@ -75,27 +74,32 @@ export function written<Value>({
 }
 
 /** The text while it is being written. `take` keeps it, or answers why it cannot. */
-function useTyping(saved: string, take: (text: string) => string | undefined) {
+function useTyping(saved: string, take: (text: string) => string | Promise<boolean>) {
   const [typed, setTyped] = useState<string>();
   const [objection, setObjection] = useState<string>();
-  const latest = useRef(take);
+  const latest = useRef(() => {});
+  const keep = async () => {
+    if (typed === undefined) return false;
+    const outcome = take(typed);
+    setObjection(typeof outcome === 'string' ? outcome : undefined);
+    return typeof outcome !== 'string' && outcome;
+  };
   useEffect(() => {
-    latest.current = take;
+    latest.current = () => void keep();
   });
 
   useEffect(() => {
     if (typed === undefined) return;
-    const pause = setTimeout(() => setObjection(latest.current(typed)), PAUSE_MS);
+    const pause = setTimeout(() => latest.current(), PAUSE_MS);
     return () => clearTimeout(pause);
   }, [typed]);
+  useEffect(() => () => latest.current(), []); // whoever closes the settings has written it, too
 
-  const settle = () => {
-    if (typed === undefined) return;
-    const reason = take(typed);
-    setObjection(reason);
-    if (reason === undefined) setTyped(undefined);
+  const settle = async () => {
+    // What was refused stays, and what has been typed since.
+    if (await keep()) setTyped((now) => (now === typed ? undefined : now));
   };
-  return { text: typed ?? saved, objection, write: setTyped, settle };
+  return { text: typed ?? saved, objection, write: setTyped, settle: () => void settle() };
 }
 
 /** A line of text. Empty, it goes back to the usual one. */
