@@ -1,4 +1,4 @@
-const SLICE_MS = 10;
+const SLICE_MS = 5;
 
 /**
  * Does many small pieces of work, one after the other in the order they came, and lets everything else in the

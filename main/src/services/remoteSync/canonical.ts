@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto';
 import { byCodeUnit } from '../../../../shared/utils/byCodeUnit';
 import { canonicalJsonStringify } from '../../../../shared/utils/canonicalJson';
+import { Breaths } from '../../utils/workSlices';
 
 export const canonicalJson = canonicalJsonStringify;
 
@@ -17,7 +18,15 @@ export interface SyncedState {
   fields: Record<string, unknown>;
 }
 
-export function projectionHash(entities: readonly SyncedState[]): string {
-  const sorted = entities.toSorted((one, other) => byCodeUnit(one.entityId, other.entityId));
-  return createHash('sha256').update(canonicalJson(sorted)).digest('hex');
+/** Of the canonical text of them all, which is too long to be made at once. */
+export async function projectionHash(entities: readonly SyncedState[]): Promise<string> {
+  const hash = createHash('sha256');
+  const breaths = new Breaths();
+  let before = '[';
+  for (const entity of entities.toSorted((one, other) => byCodeUnit(one.entityId, other.entityId))) {
+    hash.update(before + canonicalJson(entity));
+    before = ',';
+    await breaths.take();
+  }
+  return hash.update(entities.length > 0 ? ']' : '[]').digest('hex');
 }

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import { backlog } from '../../../../test/builders';
 import {
   normalizeDependsOn,
+  projectionInPortions,
   projectStageKey,
   readEntityProjection,
-  readProjection,
   stageIdForKey,
 } from './projection';
 
@@ -38,7 +38,9 @@ test('what travels of a backlog means the same on every computer', async () => {
   const first = await add('task', { title: 'First' });
   const second = await add('task', { title: 'Second', dependsOn: [first] });
   db.prepare("UPDATE tasks SET experiment_id = 'x' WHERE id = ?").run(first);
-  const projection = readProjection(db, projectId);
+  const projection = new Map(
+    [...projectionInPortions(db, projectId)].flat().map((entity) => [entity.entityId, entity]),
+  );
   expect([...projection.keys()]).toEqual([idea, second]);
   expect(projection.get(idea)?.fields).toMatchObject({ title: 'Idea', scope: 'large', stage: '1' });
   expect(projection.get(idea)?.fields).not.toHaveProperty('executor');

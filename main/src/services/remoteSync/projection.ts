@@ -53,47 +53,47 @@ export function isSyncedEntityType(type: string): type is BacklogEntityType {
   return (BACKLOG_ENTITY_TYPES as readonly string[]).includes(type);
 }
 
-type ProjectedRow = EntityRow & { stage_position: number | null; entry_position: number | null };
+type ProjectedRow = EntityRow & {
+  place: number;
+  stage_position: number | null;
+  entry_position: number | null;
+};
+
+/** Few enough that whoever works through them at once keeps nobody waiting. */
+const PORTION = 50;
 
 /** An experiment's copies belong to this computer alone. */
-const selectRows = (type: BacklogEntityType, more = '') => `
-  SELECT e.*, stage.position AS stage_position,
+const selectRows = (type: BacklogEntityType, more: string) => `
+  SELECT e.*, e.rowid AS place, stage.position AS stage_position,
          ${type === 'task' ? 'entry.position' : 'NULL'} AS entry_position
   FROM ${ENTITY_TABLE[type]} e
   LEFT JOIN board_stages stage ON stage.id = e.stage_id
   ${type === 'task' ? 'LEFT JOIN board_stages entry ON entry.id = e.entry_stage_id' : ''}
   WHERE e.project_id = ? AND e.experiment_id IS NULL ${more}`;
 
-const rowsOfProject = forEachType((type) => statement<[projectId: number], ProjectedRow>(selectRows(type)));
+const someRows = forEachType((type) =>
+  statement<[projectId: number, after: number, limit: number], ProjectedRow>(
+    selectRows(type, 'AND e.rowid > ? ORDER BY e.rowid LIMIT ?'),
+  ),
+);
 const oneRow = forEachType((type) =>
   statement<[projectId: number, id: string], ProjectedRow>(selectRows(type, 'AND e.id = ?')),
 );
-
-const dependenciesOfProject = statement<[projectId: number], Dependency & { taskId: string }>(`
-  SELECT d.task_id AS taskId, d.depends_on_task_id AS id, d.kind
-  FROM task_dependencies d JOIN tasks t ON t.id = d.task_id
-  WHERE t.project_id = ? AND t.experiment_id IS NULL
-  ORDER BY d.task_id, d.depends_on_task_id`);
 
 const dependenciesOfTask = statement<[taskId: string], Dependency>(`
   SELECT depends_on_task_id AS id, kind FROM task_dependencies
   WHERE task_id = ? ORDER BY depends_on_task_id`);
 
-/** By entity id. */
-export function readProjection(db: DatabaseLike, projectId: number): Map<string, EntityProjection> {
-  const dependencies = new Map<string, Dependency[]>();
-  for (const { taskId, id, kind } of dependenciesOfProject(db).all(projectId)) {
-    const known = dependencies.get(taskId);
-    if (known) known.push({ id, kind });
-    else dependencies.set(taskId, [{ id, kind }]);
-  }
-  const projection = new Map<string, EntityProjection>();
+/** The whole backlog, parents first. Each portion is read when it is asked for. */
+export function* projectionInPortions(db: DatabaseLike, projectId: number): Iterable<EntityProjection[]> {
   for (const type of APPLY_ORDER) {
-    for (const row of rowsOfProject[type](db).all(projectId)) {
-      projection.set(row.id, project(type, row, dependencies.get(row.id) ?? []));
+    let rows: ProjectedRow[];
+    for (let after = 0; ; after = rows.at(-1)!.place) {
+      rows = someRows[type](db).all(projectId, after, PORTION);
+      if (rows.length === 0) break;
+      yield rows.map((row) => project(type, row, dependenciesOf(db, type, row.id)));
     }
   }
-  return projection;
 }
 
 export function readEntityProjection(
@@ -104,8 +104,11 @@ export function readEntityProjection(
 ): EntityProjection | null {
   const row = oneRow[entityType](db).get(projectId, entityId);
   if (!row) return null;
-  return project(entityType, row, entityType === 'task' ? dependenciesOfTask(db).all(entityId) : []);
+  return project(entityType, row, dependenciesOf(db, entityType, entityId));
 }
+
+const dependenciesOf = (db: DatabaseLike, type: BacklogEntityType, id: string): Dependency[] =>
+  type === 'task' ? dependenciesOfTask(db).all(id) : [];
 
 function project(type: BacklogEntityType, row: ProjectedRow, dependencies: Dependency[]): EntityProjection {
   const ofProjection: Partial<Record<SyncedField, unknown>> = {

@@ -87,7 +87,7 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])(
       expect(await engine.checksum(1)).toBe('match');
       expect([listWaiting(db, 1), listTombstones(db, 1)]).toEqual([[], []]);
     }
-    const known = JSON.stringify([computers[0]!.engine.syncedState(1), computers[0]!.conflicts()]);
+    const known = JSON.stringify([await computers[0]!.engine.syncedState(1), computers[0]!.conflicts()]);
     expect([...standing].filter((title) => !known.includes(`"${title}"`))).toEqual([]);
   },
 );

@@ -60,11 +60,13 @@ export class RemoteApplier {
 
   async applyInbox(projectId: number): Promise<void> {
     const { db } = this.deps;
+    const breaths = new Breaths();
     await this.applyRefs(projectId);
+    await breaths.take();
     const waiting = listWaiting(db, projectId);
     if (waiting.length === 0) return;
+    await breaths.take();
     const living = waiting.filter(({ isLeaving }) => !isLeaving);
-    const breaths = new Breaths();
     for (const type of APPLY_ORDER) {
       for (const entity of living.filter(({ entityType }) => entityType === type)) {
         await this.applyFields(entity);
@@ -103,11 +105,10 @@ export class RemoteApplier {
     const { entityType, entityId, projectId } = given;
     for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
       const state = getEntity(this.deps.db, entityType, entityId);
-      const fields = Object.keys(state?.inbox ?? {}).filter((field) => field !== 'depends_on');
-      if (!state || fields.length === 0) return;
+      if (!state || Object.keys(state.inbox).length === 0) return;
       const local =
         readEntityProjection(this.deps.db, projectId, entityType, entityId) ?? (await this.create(state));
-      if (!local || (await this.edit(local, fields))) return;
+      if (!local || (await this.edit(local))) return;
     }
   }
 
@@ -131,7 +132,12 @@ export class RemoteApplier {
     // What still waits would go back as an edit, were the program ended between the two.
     const alongside = () => {
       const local = readEntityProjection(db, projectId, entityType, entityId)!;
-      this.change(state, (fresh) => beginFromRow(fresh, local));
+      this.change(state, (fresh) => {
+        beginFromRow(fresh, local);
+        for (const [field, { value }] of Object.entries(fresh.inbox)) {
+          if (isSameValue(local.fields[field], value)) agree(fresh, field);
+        }
+      });
     };
     try {
       await router.applyChange(projectId, { ...creation, remote: { ...creation.remote, alongside } });
@@ -157,15 +163,16 @@ export class RemoteApplier {
   }
 
   /** False when somebody else wrote the entity meanwhile, and it has to be looked at again. */
-  private async edit(local: EntityProjection, fields: readonly string[]): Promise<boolean> {
+  private async edit(local: EntityProjection): Promise<boolean> {
     const { db } = this.deps;
     const state = getEntity(db, local.entityType, local.entityId)!;
     const wanted: Record<string, InboxField> = {};
     const taken: string[] = [];
     const refused: string[] = [];
-    for (const field of fields) {
-      const waiting = state.inbox[field]!;
+    for (const [field, waiting] of Object.entries(state.inbox)) {
       if (isSameValue(local.fields[field], waiting.value)) taken.push(field);
+      else if (field === 'depends_on')
+        continue; // its turn comes once all tasks are there
       else if (!validValue(field, waiting.value) || field === 'created_at') refused.push(field);
       else if (isEdited(state, local, field) || this.waitsForTarget(field, waiting.value)) continue;
       else wanted[field] = waiting;

@@ -21,12 +21,13 @@ import { HlcClock } from './hlc';
 import { newState, settleFields, takeIn } from './merge';
 import {
   type Dependency,
+  type EntityProjection,
   isSyncedEntityType,
+  projectionInPortions,
   readEntityProjection,
-  readProjection,
   SYNCED_FIELDS,
 } from './projection';
-import { inBatches, isSendable, opFor, withHeldDependencies } from './pushOperations';
+import { type EditTimes, inBatches, isSendable, opFor, withHeldDependencies } from './pushOperations';
 import { RemoteApplier } from './remoteApplier';
 import * as store from './store';
 import { type SyncHttpClient, SyncHttpError } from './syncHttpClient';
@@ -195,37 +196,37 @@ export class RemoteSyncEngine {
 
   private async operations(projectId: number): Promise<PushOp[]> {
     const { db, deviceId } = this.deps;
-    const projection = readProjection(db, projectId);
     const times = { clock: this.clock, deviceId, aheadMs: this.aheadMs };
-    const found = new Map<string, PushOp>();
-    const known = new Set<string>();
+    const ops: PushOp[] = [];
     const breaths = new Breaths();
-    const leaving = new Set(store.listTombstones(db, projectId).map(({ entityId }) => entityId));
-    for (const state of store.eachEntity(db, projectId)) {
-      known.add(state.entityId);
-      const local = projection.get(state.entityId);
-      if (!local || state.pendingDelete) continue;
-      const stamps = JSON.stringify(state.dirty);
-      const op = opFor(withHeldDependencies(local, state, leaving), state, times);
-      if (op) found.set(state.entityId, op);
-      if (JSON.stringify(state.dirty) !== stamps) this.keepStamps(state);
+    for (const portion of projectionInPortions(db, projectId)) {
+      const leaving = new Set(store.listTombstones(db, projectId).map(({ entityId }) => entityId));
+      for (const local of portion) {
+        const op = this.operationFor(local, leaving, times);
+        if (!op) continue;
+        if (isSendable(op)) ops.push(op);
+        else this.tellTooLarge(projectId, local.ref, `${local.entityId} ${local.updatedAt}`);
+      }
       await breaths.take();
     }
-    const ops: PushOp[] = [];
-    for (const local of projection.values()) {
-      const op = known.has(local.entityId) ? found.get(local.entityId) : opFor(local, null, times);
-      if (!op) continue;
-      if (isSendable(op)) ops.push(op);
-      else this.tellTooLarge(projectId, local.ref, `${local.entityId} ${local.updatedAt}`);
-    }
-    return [...ops, ...this.deletions(projectId, known.size, projection)];
+    const sent = new Set(ops.map(({ entityId }) => entityId));
+    return [...ops, ...this.deletions(projectId, store.countEntities(db, projectId), sent)];
   }
 
-  /** Somebody may have edited the entity since it was read. */
-  private keepStamps({ entityType, entityId, dirty }: store.SyncEntityState): void {
+  /** Null when the service knows it as it is here. */
+  private operationFor(
+    local: EntityProjection,
+    leaving: ReadonlySet<string>,
+    times: EditTimes,
+  ): PushOp | null {
     const { db } = this.deps;
-    const fresh = store.getEntity(db, entityType, entityId);
-    if (fresh) store.putEntity(db, { ...fresh, dirty: { ...dirty, ...fresh.dirty } });
+    const state = store.getEntity(db, local.entityType, local.entityId);
+    if (!state) return opFor(local, null, times);
+    if (state.pendingDelete) return null;
+    const stamps = JSON.stringify(state.dirty);
+    const op = opFor(withHeldDependencies(local, state, leaving), state, times);
+    if (JSON.stringify(state.dirty) !== stamps) store.putEntity(db, state);
+    return op;
   }
 
   private tellTooLarge(projectId: number, ref: string, version: string): void {
@@ -237,7 +238,7 @@ export class RemoteSyncEngine {
   }
 
   /** In the order in which they were made, children first. */
-  private deletions(projectId: number, synced: number, sent: ReadonlyMap<string, unknown>): PushOp[] {
+  private deletions(projectId: number, synced: number, sent: ReadonlySet<string>): PushOp[] {
     const { db } = this.deps;
     const waiting = store.listTombstones(db, projectId).filter(({ entityType, entityId }) => {
       const state = store.getEntity(db, entityType, entityId);
@@ -356,13 +357,12 @@ export class RemoteSyncEngine {
   /** Makes again what was deleted here, as it was last agreed on. Answers how many there were. */
   async restoreHeldDeletes(projectId: number): Promise<number> {
     const { db } = this.deps;
-    const projection = readProjection(db, projectId);
     const restored = new Set<string>();
     db.transaction(() => {
       for (const state of store.eachEntity(db, projectId)) {
         const fields = SYNCED_FIELDS[state.entityType];
-        if (projection.has(state.entityId) || state.pendingDelete || !store.hasKnownBase(state, fields))
-          continue;
+        if (state.pendingDelete || !store.hasKnownBase(state, fields)) continue;
+        if (readEntityProjection(db, projectId, state.entityType, state.entityId)) continue;
         for (const field of fields) {
           const agreed = state.base[field];
           if (!agreed) continue;
@@ -430,12 +430,11 @@ export class RemoteSyncEngine {
   /** Its values replace those of this computer, which are kept in a file before anything is written. */
   private async followRestored(projectId: number, seen: ReadonlySet<string>): Promise<void> {
     const { db } = this.deps;
-    const projection = readProjection(db, projectId);
     const discarded: unknown[] = [];
     const replaced: store.SyncEntityState[] = [];
     for (const state of store.eachEntity(db, projectId)) {
       const { entityType, entityId, ref } = state;
-      const local = projection.get(entityId);
+      const local = readEntityProjection(db, projectId, entityType, entityId);
       if (!seen.has(entityId)) {
         store.deleteEntity(db, entityType, entityId); // goes up again as a new one
       } else if (local && state.pendingDelete) {
@@ -504,24 +503,30 @@ export class RemoteSyncEngine {
   // ---- whether all hold the same
 
   /** What the service should have, with fields that only newer programs know. */
-  syncedState(projectId: number): SyncedState[] {
+  async syncedState(projectId: number): Promise<SyncedState[]> {
     const { db } = this.deps;
-    const projection = readProjection(db, projectId);
     const states: SyncedState[] = [];
-    for (const { entityId, entityType, ref, base } of store.eachEntity(db, projectId)) {
-      const local = projection.get(entityId);
-      if (!local) continue;
-      const agreed = Object.entries(base).map(([field, { value }]) => [field, value]);
-      states.push({ entityId, entityType, ref, fields: { ...Object.fromEntries(agreed), ...local.fields } });
+    const breaths = new Breaths();
+    for (const portion of projectionInPortions(db, projectId)) {
+      for (const { entityType, entityId, fields } of portion) {
+        const state = store.getEntity(db, entityType, entityId);
+        if (!state) continue;
+        const { ref, base } = state;
+        const agreed = Object.entries(base).map(([field, { value }]) => [field, value]);
+        states.push({ entityId, entityType, ref, fields: { ...Object.fromEntries(agreed), ...fields } });
+      }
+      await breaths.take();
     }
     return states;
   }
 
-  async checksum(projectId: number): Promise<string> {
+  /** `isUnchanged` tells whether nothing was edited since the call: what was read before and after would not fit. */
+  async checksum(projectId: number, isUnchanged = () => true): Promise<string> {
     const { db, client } = this.deps;
     const project = store.getProject(db, projectId);
     if (!project?.remoteProjectId) return 'skipped';
-    const hash = projectionHash(this.syncedState(projectId));
+    const hash = await projectionHash(await this.syncedState(projectId));
+    if (!isUnchanged()) return 'edited';
     return (await client.checksum(project.remoteProjectId, { atSeq: project.cursor, hash })).body.status;
   }
 

@@ -227,8 +227,9 @@ export class RemoteSyncService extends EventEmitter<{ changed: [] }> implements 
     const { db, logger, reportError } = this.deps;
     if (store.listWaiting(db, projectId).length + store.listTombstones(db, projectId).length > 0) return;
     try {
-      const status = await engine.checksum(projectId);
-      if (status !== 'match' && status !== 'mismatch') return; // others were faster; a later pass asks again
+      const edit = runtime.debounce;
+      const status = await engine.checksum(projectId, () => runtime.debounce === edit);
+      if (status !== 'match' && status !== 'mismatch') return; // somebody was faster; a later pass asks again
       runtime.isUnchecked = false;
       store.appendLog(db, projectId, `checksum: ${status}`);
       if (status === 'mismatch') reportError('checksum_mismatch', { projectId: String(projectId) });
