@@ -1,8 +1,11 @@
 /** What it costs to get a backlog from another computer, beside writing the same items, and to stay equal afterwards. */
+import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { isMainThread, parentPort, Worker } from 'node:worker_threads';
 import { DatabaseService } from '../main/src/database/database';
 import { selectProjectBacklog } from '../main/src/orchestrator/backlogReadModel';
 import { TaskChangeRouter } from '../main/src/orchestrator/taskChangeRouter';
@@ -17,41 +20,71 @@ const QUIET = 5000;
 const QUIET_PASSES = 300;
 const body = 'A line of the specification.\n'.repeat(20);
 
+const LETTERS = ['HOM', 'ONE', 'TWO', 'TRI', 'QUI'] as const;
+const PROJECTS = ['shop', 'quiet'] as const;
+
+// The service gets a thread of its own, since the real one is on another computer.
+if (!isMainThread) await playCloud();
+const worker = new Worker(fileURLToPath(import.meta.url));
+const [cloud] = (await once(worker, 'message')) as [Awaited<ReturnType<typeof openCloud>>];
 const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
-const cloud = await startCloud();
 const opened: DatabaseService[] = [];
 try {
   await measureJoin();
   await measureQuiet();
 } finally {
   for (const service of opened) service.close();
-  cloud.close();
+  await worker.terminate();
   rmSync(folder, { recursive: true, force: true });
 }
 
-function computer(letters: string) {
+async function playCloud(): Promise<never> {
+  parentPort?.postMessage(await openCloud());
+  return new Promise(() => {});
+}
+
+async function openCloud() {
+  const { origin, accounts, sync, calls } = await startCloud();
+  parentPort?.on('message', () => {
+    const pushes = calls.splice(0).filter(({ path }) => path.endsWith('/push'));
+    parentPort?.postMessage(pushes.length);
+  });
+  const devices = LETTERS.map((letters) => accounts.add(letters));
+  const projects = PROJECTS.map((name) => sync.createProject(devices[0]!, name, `host/${name}`));
+  return { origin, devices, projects };
+}
+
+/** Since the last time it was asked. */
+async function countPushes(): Promise<number> {
+  worker.postMessage('count');
+  return (await once(worker, 'message'))[0];
+}
+
+function computer(letters: (typeof LETTERS)[number], file: string = letters) {
   const logger = { info() {}, warn() {}, error: console.error, debug() {} };
-  const service = new DatabaseService(join(folder, `${letters}.db`), logger);
+  const service = new DatabaseService(join(folder, `${file}.db`), logger);
   service.initialize();
   opened.push(service);
-  service.createProject('Shop', `/${letters}`);
+  service.createProject('Shop', `/${file}`);
   const db = service.getDb();
+  db.exec('PRAGMA wal_autocheckpoint = 0'); // when the disk is waited for says nothing about who writes
   const router = new TaskChangeRouter(db);
-  const device = cloud.accounts.add(letters);
+  const device = cloud.devices[LETTERS.indexOf(letters)]!;
   const client = new SyncHttpClient({
     ...{ origin: cloud.origin, fetch, appVersion: '1', getToken: () => device.token },
   });
   const engine = new RemoteSyncEngine({ db, router, client, deviceId: device.deviceId });
   return {
-    ...{ db, device },
+    db,
     async write(items: number) {
       for (let number = 0; number < items; number++) {
         await router.applyChange(1, { actor: 'user', entityType: 'task', title: `Item ${number}`, body });
+        await nextTurn();
       }
     },
-    join(remoteId: string) {
+    join(name: (typeof PROJECTS)[number]) {
       store.putDevice(db, { ...device, active: true });
-      store.optIn(db, 1, remoteId, 'host/shop');
+      store.optIn(db, 1, cloud.projects[PROJECTS.indexOf(name)]!.id, `host/${name}`);
     },
     async pass() {
       const { status } = await engine.syncProject(1);
@@ -62,44 +95,41 @@ function computer(letters: string) {
 
 async function measureJoin(): Promise<void> {
   const home = computer('HOM');
-  const remote = cloud.sync.createProject(home.device, 'Shop', 'host/shop');
   await home.write(JOINED);
-  home.join(remote.id);
+  home.join('shop');
   await home.pass();
-  const rounds = [];
-  for (const letters of ['ONE', 'TWO', 'TRI']) {
-    const written = await timeAsync(() => computer(`${letters} by hand`).write(JOINED));
+  const rounds: Record<'written' | 'joined' | 'usual' | 'longest', number>[] = [];
+  for (const letters of ['ONE', 'TWO', 'TRI'] as const) {
+    const byHand = computer(letters, `${letters} by hand`);
     const joining = computer(letters);
-    joining.join(remote.id);
-    const probe = watch(joining.db);
+    joining.join('shop');
+    const writing = watch(byHand.db);
+    const written = await timeAsync(() => byHand.write(JOINED));
+    const usual = writing.stop();
+    const receiving = watch(joining.db);
     const joined = await timeAsync(joining.pass);
-    const busy = probe.stop();
-    const idle = watch(joining.db);
-    await wait(joined);
-    rounds.push({ written, joined, longer: busy - idle.stop() });
+    rounds.push({ written, joined, usual, longest: receiving.stop() });
     const { length } = selectProjectBacklog(joining.db, 1);
     if (length !== JOINED) throw new Error(`${length} items arrived`);
   }
-  const [joined, written] = [rounds.map((one) => one.joined), rounds.map((one) => one.written)];
-  report(`${JOINED} items from another computer against written`, median(joined), median(written), 3);
-  const longer = median(rounds.map((one) => one.longer)).toFixed(1);
-  console.log(`a read from the page takes ${longer} ms longer at worst meanwhile (20 at most)`);
+  const middle = (of: keyof (typeof rounds)[0]) => median(rounds.map((round) => round[of]));
+  report(`${JOINED} items from another computer against written`, middle('joined'), middle('written'), 3);
+  const what = 'the longest that a read waits meanwhile, against while they are written and 20 ms';
+  report(what, middle('longest'), middle('usual') + 20, 1);
 }
 
 async function measureQuiet(): Promise<void> {
   const settled = computer('QUI');
-  const remote = cloud.sync.createProject(settled.device, 'Shop', 'host/quiet');
   await settled.write(QUIET);
-  settled.join(remote.id);
+  settled.join('quiet');
   await settled.pass();
-  cloud.calls.length = 0;
+  await countPushes();
   global.gc?.();
   const before = process.memoryUsage().heapUsed;
   const quiet = await timeAsync(async () => {
     for (let passes = 0; passes < QUIET_PASSES; passes++) await settled.pass();
   });
-  const pushes = cloud.calls.filter(({ path }) => path.endsWith('/push')).length;
-  cloud.calls.length = 0;
+  const pushes = await countPushes();
   global.gc?.();
   const grown = (process.memoryUsage().heapUsed - before) / 2 ** 20;
   console.log(
