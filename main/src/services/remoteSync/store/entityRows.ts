@@ -88,6 +88,9 @@ const someEntitiesOf = statement<
 >(
   'SELECT rowid AS place, * FROM remote_sync_entities WHERE project_id = ? AND rowid > ? ORDER BY rowid LIMIT ?',
 );
+const entityCount = statement<[projectId: number], { count: number }>(
+  'SELECT count(*) AS count FROM remote_sync_entities WHERE project_id = ?',
+);
 const refChanges = statement<[{ projectId: number }], RefChange>(
   (['idea', 'epic', 'task'] as const)
     .map(
@@ -142,6 +145,10 @@ export function* eachEntity(db: DatabaseLike, projectId: number): Iterable<SyncE
     for (const row of rows) yield toEntity(row);
     rows = someEntitiesOf(db).all(projectId, rows.at(-1)!.place, READ_AT_ONCE);
   }
+}
+
+export function countEntities(db: DatabaseLike, projectId: number): number {
+  return entityCount(db).get(projectId)!.count;
 }
 
 /** A word of the service on a name that the entity does not have here yet. */
