@@ -10,7 +10,7 @@ import type { Requests } from '../shared/bridge';
 import { installedClaude, startModel } from './tools/claude';
 import { median, report } from './tools/measure';
 
-const CHATS = 9;
+const CHATS = 7;
 /** People read and write between two messages. Meanwhile the program looks at what has changed. */
 const PAUSE_MS = 2_000;
 
@@ -32,6 +32,7 @@ try {
   const chats = await openChats();
   const first: Comparison = { ours: [], bare: [] };
   const later: Comparison = { ours: [], bare: [] };
+  const written: number[] = [];
   // In turns, so that a busy moment of the machine meets both.
   for (const panelId of chats) {
     await wait(PAUSE_MS);
@@ -39,6 +40,10 @@ try {
     const options = claudeCodeManager.sdkRuns.get(panelId)?.options;
     await wait(PAUSE_MS);
     later.ours.push(await firstWordInChat(panelId));
+    await claudeCodeManager.killProcess(panelId);
+    await ask('panels:prepare', panelId);
+    await wait(PAUSE_MS);
+    written.push(await firstWordInChat(panelId));
     await claudeCodeManager.killProcess(panelId);
     await wait(PAUSE_MS);
     // An agent that knows the folder already starts faster.
@@ -54,6 +59,8 @@ try {
     const what = `what a chat adds to the ${median(bare).toFixed(0)} ms until the ${name} answer of a bare agent`;
     report(`${what}, against its start`, median(ours) - median(bare), start, 0.08);
   }
+  const typed = 'first answer to a message that took two seconds to write, against that of a bare agent';
+  report(typed, median(written), start, 0.4);
 } finally {
   await claudeCodeManager.killAllProcesses();
   databaseService.close();
