@@ -27,6 +27,7 @@ test('with the mouse alone somebody plans an idea in the demonstration, has it b
   const foot = await answer('Design', 'Ask for changes');
   await foot.getByRole('textbox').fill('Keep it short');
   await page.reload();
+  await foot.waitFor(); // one is where one was
   await click(/Ask for changes/);
   expect(await page.getByRole('textbox', { name: 'Ask for changes' }).inputValue()).toBe('Keep it short');
   await click(/^Send/);

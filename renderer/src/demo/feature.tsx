@@ -17,6 +17,9 @@ const useIsDemo = () => useQuery(versionQuery).data?.isDemo;
 /** Whether the page was last open on the sample project, whose places mean nothing elsewhere. */
 const wasDemo = remembered('wasDemo', z.boolean(), false);
 
+/** Kept for as long as the window is open, and so for one run of the program. */
+const HAS_BEGUN = 'demoHasBegun';
+
 export const feature: Feature = {
   views: [{ id: 'demo', Stage: DemoGuide }],
   Meters: () =>
@@ -33,9 +36,10 @@ export const feature: Feature = {
     const isDemo = useIsDemo();
     useEffect(() => {
       if (isDemo === undefined) return;
-      // Each demonstration begins anew.
-      if (isDemo || wasDemo.get())
-        journey.set({ before: [], current: isDemo ? { view: 'demo' } : undefined });
+      // Each demonstration begins anew, but a page that only loads again goes on where it was.
+      const begins = isDemo ? !sessionStorage.getItem(HAS_BEGUN) : wasDemo.get();
+      if (begins) journey.set({ before: [], current: isDemo ? { view: 'demo' } : undefined });
+      if (isDemo) sessionStorage.setItem(HAS_BEGUN, 'yes');
       wasDemo.set(isDemo);
     }, [isDemo]);
     return null;
