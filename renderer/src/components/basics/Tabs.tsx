@@ -76,7 +76,13 @@ export function Tabs({ label, adder, children, ...tabStrip }: TabsProps) {
 
   return (
     <div className="tabs">
-      <div role="tablist" aria-label={label} ref={strip} onKeyDown={moveWithKeys}>
+      <div
+        role="tablist"
+        aria-label={label}
+        ref={strip}
+        onKeyDown={moveWithKeys}
+        onWheel={({ deltaY }) => strip.current?.scrollBy({ left: deltaY })}
+      >
         {tabs.map((tab) => (
           <TabButton key={tab.id} tab={tab} isOpen={tab.id === openId} onOpen={onOpen} onClose={close} />
         ))}
