@@ -21,6 +21,7 @@ const openChats = new Map<string, OpenChat>();
 class OpenChat {
   readonly transcript: Transcript;
   private readonly listeners = { items: new Set<() => void>(), writing: new Set<() => void>() };
+  private isOpen = false;
 
   constructor(private readonly panelId: string) {
     this.transcript = new Transcript(others.get(panelId) ?? sourceOf(panelId), (what) => {
@@ -31,7 +32,8 @@ class OpenChat {
   }
 
   listen(what: keyof typeof this.listeners, notify: () => void): () => void {
-    if (this.isUnused) this.transcript.open();
+    if (!this.isOpen) this.transcript.open();
+    this.isOpen = true;
     this.listeners[what].add(notify);
     return () => {
       this.listeners[what].delete(notify);
