@@ -1,4 +1,5 @@
 import { memo } from 'react';
+import { splitBlocks } from '../documents/blocks';
 import { Markdown } from '../documents/Markdown';
 
 interface AgentTurnProps {
@@ -15,7 +16,12 @@ export const AgentTurn = memo(function AgentTurn({ text, at, isStreaming, isStop
     <div className="agent" aria-busy={isStreaming || undefined}>
       <span className="mg">{at}</span>
       <div>
-        <Markdown text={text} />
+        {isStreaming ? (
+          // What stands above is not read again with each further word.
+          splitBlocks(text).map((block, index) => <Markdown key={index} text={block} />)
+        ) : (
+          <Markdown text={text} />
+        )}
         {isStopped && <small>Stopped here</small>}
       </div>
     </div>
