@@ -99,6 +99,9 @@ function Rows({
     getItemKey: useCallback((index: number) => rows[index]?.key ?? String(index), [rows]),
     estimateSize: (index) => estimatedHeight(rows[index]),
     overscan: ROWS_AROUND_SCREEN,
+    // It opens at its end. Else the rows at its beginning would be drawn first.
+    initialRect: { width: innerWidth, height: innerHeight },
+    initialOffset: (list) => Math.max(0, list.getTotalSize() - innerHeight),
     anchorTo: isOpening ? 'start' : 'end',
     followOnAppend: true,
     scrollEndThreshold: AT_END_PX,

@@ -90,6 +90,11 @@ export function useValue<T>(value: Value<T>): T {
   return useSyncExternalStore(value.subscribe, value.get);
 }
 
+/** For whoever shows a part of it, and is drawn anew only when that is another one. `select` answers no new object. */
+export function usePart<T, Part>(value: Value<T>, select: (current: T) => Part): Part {
+  return useSyncExternalStore(value.subscribe, () => select(value.get()));
+}
+
 export function useRecord<T>(records: Records<T>, id: string): T | undefined {
   const pace = useContext(PaceContext);
   const subscribe = useCallback(

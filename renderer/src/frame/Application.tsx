@@ -56,6 +56,7 @@ function Columns({ features, asks }: ApplicationProps) {
   const place = usePlace();
   const views = useMemo(() => features.flatMap((feature) => feature.views ?? []), [features]);
   const view = views.find(({ id }) => id === place?.view);
+  const rail = useMemo(() => <Rail features={features} />, [features]); // stays the same wherever one goes
   const width = useWindowWidth();
   const arrangement = arrange(width, useValue(wishes), {
     hasAside: view?.Aside !== undefined,
@@ -67,7 +68,7 @@ function Columns({ features, asks }: ApplicationProps) {
   return (
     <ArrangementContext value={arrangement}>
       <div className="app" style={{ gridTemplateColumns: columns }}>
-        {arrangement.rail && <Rail features={features} />}
+        {arrangement.rail && rail}
         <main className="stage" data-region tabIndex={-1}>
           {!arrangement.rail && <AskCall />}
           {place && view ? <Screens open={place} views={views} /> : <NothingOpen />}

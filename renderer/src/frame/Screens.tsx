@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { memo, useMemo, useState } from 'react';
 import { KEY_LAYERS, KeyLayerContext } from '../actions/keyboard';
 import { PaceContext } from '../data/store';
 import type { View } from '../features';
@@ -21,17 +21,32 @@ export function Screens({ open, views }: { open: Place; views: readonly View[] }
   const screens = places.map((place) => {
     const Stage = views.find(({ id }) => id === place.view)?.Stage;
     const isOpen = screenOf(place) === screenOf(open);
-    return (
-      Stage && (
-        <PaceContext key={screenOf(place)} value={isOpen ? 'frame' : 'slow'}>
-          <div className="screen" hidden={!isOpen}>
-            <SheetBoundary>
-              <Stage place={place} />
-            </SheetBoundary>
-          </div>
-        </PaceContext>
-      )
-    );
+    return Stage && <Screen key={screenOf(place)} Stage={Stage} place={place} isOpen={isOpen} />;
   });
   return <KeyLayerContext value={KEY_LAYERS.screen}>{screens}</KeyLayerContext>;
 }
+
+interface ScreenProps {
+  Stage: View['Stage'];
+  place: Place;
+  isOpen: boolean;
+}
+
+/** Whoever goes from one screen to another draws neither what stands on them anew nor the other screens. */
+const Screen = memo(function Screen({ Stage, place, isOpen }: ScreenProps) {
+  const content = useMemo(
+    () => (
+      <SheetBoundary>
+        <Stage place={place} />
+      </SheetBoundary>
+    ),
+    [Stage, place],
+  );
+  return (
+    <PaceContext value={isOpen ? 'frame' : 'slow'}>
+      <div className="screen" hidden={!isOpen}>
+        {content}
+      </div>
+    </PaceContext>
+  );
+});

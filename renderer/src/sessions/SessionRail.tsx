@@ -10,8 +10,8 @@ import { Counts } from '../components/basics/Counts';
 import { RailGroup } from '../components/rail/RailGroup';
 import { RailItem } from '../components/rail/RailItem';
 import { RailMore } from '../components/rail/RailMore';
-import { useValue } from '../data/store';
-import { goTo, usePlace } from '../frame/journey';
+import { usePart, useValue } from '../data/store';
+import { goTo, journey } from '../frame/journey';
 import { useCalm } from '../frame/useCalm';
 import { RightClickMenu } from '../overlays/ActionMenu';
 import { useCurrentProject } from '../projects/projects';
@@ -64,8 +64,13 @@ interface GroupProps {
 
 function Group({ name, sessions, shownAtFirst = sessions.length }: GroupProps) {
   const [isWhole, setWhole] = useState(false);
-  const open = usePlace()?.item;
-  const shown = isWhole ? sessions : sessions.filter(({ id }, index) => index < shownAtFirst || id === open);
+  const openBelow = usePart(
+    journey,
+    ({ current }) => sessions.slice(shownAtFirst).find(({ id }) => id === current?.item)?.id,
+  );
+  const shown = isWhole
+    ? sessions
+    : sessions.filter(({ id }, index) => index < shownAtFirst || id === openBelow);
   return (
     <RailGroup name={name} count={sessions.length}>
       {shown.map((session) => (
@@ -118,7 +123,7 @@ function SessionItem({ session: placed }: { session: Session }) {
       }
       itemId={id}
       drag={useOwnPlace(session)}
-      isOpen={usePlace()?.item === id}
+      isOpen={usePart(journey, ({ current }) => current?.item === id)}
       isUnseen={isUnread(session)}
       onOpen={() => goTo({ view: 'session', item: id })}
     />
