@@ -62,23 +62,29 @@ async function measureLongChats(page: Page): Promise<void> {
 }
 
 async function measureAtWork(page: Page, chats: readonly string[]): Promise<void> {
+  const atRest = await measureUse(page);
   await page.evaluate(async (ids) => {
     for (const id of ids) await window.desktopApi.panels.continue(id, 'Tell a story.');
   }, chats);
   await page.waitForFunction((count) => document.querySelectorAll('.rail .st-run').length === count, AGENTS);
   await wait(2000);
+  const atWork = await measureUse(page);
 
+  const circumstances = `with ${AGENTS} agents writing, against none, at the 95th percentile`;
+  report(`a key, ${circumstances}`, late(atWork.keys), late(atRest.keys), 1.5);
+  report(`another session, ${circumstances}`, late(atWork.switches), late(atRest.switches), 1.5);
+}
+
+/** How long keys take until they are painted, and how long the way to another session takes. */
+async function measureUse(page: Page): Promise<{ keys: number[]; switches: number[] }> {
   await page.evaluate(open, 'Agent 0');
   await page.locator('.composer-in textarea:visible').focus();
   await page.evaluate(watchKeys);
   for (let key = 0; key < KEYS; key++) {
     await page.keyboard.press('a');
-    await wait(50);
+    await wait(40 + (key % 16)); // at every moment of a frame
   }
   const keys = await page.evaluate(() => (window as unknown as { keyTimes: number[] }).keyTimes);
-  // What paints within a frame is not reported.
-  const slowKeys = [...keys, ...Array.from({ length: KEYS - keys.length }, () => 16)];
-  report(`a key, with ${AGENTS} agents writing, at the 95th percentile`, late(slowKeys), 50, 1);
 
   const switches: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
@@ -87,8 +93,7 @@ async function measureAtWork(page: Page, chats: readonly string[]): Promise<void
       await wait(100);
     }
   }
-  const later = switches.slice(AGENTS); // the first time a conversation is also read
-  report(`another session, with ${AGENTS} agents writing, at the 95th percentile`, late(later), 100, 1);
+  return { keys, switches: switches.slice(AGENTS) }; // the first time a conversation is also read
 }
 
 /** The 95th percentile. */
@@ -115,13 +120,26 @@ async function open(name: string): Promise<number> {
   return performance.now() - start;
 }
 
-/** Runs in the page. From the press to the paint, as the browser measures it. */
+/** Runs in the page. From the press to the end of the frame that shows it; the browser itself tells only 8 ms apart. */
 function watchKeys(): void {
   const keyTimes: number[] = [];
+  const isWatched = 'keyTimes' in window;
   Object.assign(window, { keyTimes });
-  new PerformanceObserver((list) => {
-    for (const { name, duration } of list.getEntries()) if (name === 'keydown') keyTimes.push(duration);
-  }).observe({ type: 'event', durationThreshold: 16 } as PerformanceObserverInit);
+  if (isWatched) return;
+  const { port1, port2 } = new MessageChannel();
+  const pressedAt: number[] = [];
+  port1.onmessage = () => {
+    const now = performance.now();
+    const times = (window as unknown as { keyTimes: number[] }).keyTimes;
+    for (const pressed of pressedAt.splice(0)) times.push(now - pressed);
+  };
+  const press = ({ timeStamp }: Event) => {
+    requestAnimationFrame(() => {
+      pressedAt.push(timeStamp);
+      port2.postMessage('painted');
+    });
+  };
+  addEventListener('keydown', press, true);
 }
 
 /** Sessions whose agents will write, and others with a past. Answers the chats of the first. */
