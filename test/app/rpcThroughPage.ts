@@ -14,8 +14,13 @@ export async function rpcThroughPage(page: Page): Promise<DesktopRpc> {
   });
   const listen = () =>
     page.evaluate(() => {
-      const { __testRpcMessage: pass } = window as unknown as Record<string, (message: unknown) => void>;
-      window.desktopRpc.onMessage((message) => pass?.(message));
+      const own = window as unknown as {
+        __testRpcMessage?: (message: unknown) => void;
+        __testListens?: true;
+      };
+      if (own.__testListens) return; // the document was only just parsed when we first came
+      own.__testListens = true;
+      window.desktopRpc.onMessage((message) => own.__testRpcMessage?.(message));
     });
   await listen();
   page.on('domcontentloaded', () => void listen().catch(() => {})); // it may be gone again by then
