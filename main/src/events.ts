@@ -33,7 +33,10 @@ export function setupEventListeners(services: AppServices): BootHooks {
     else logValidationFailure('session-output event', validation);
   });
 
-  const output = new PacedOutput<SessionOutputRecord>((piece) => pushToPage('session:output', piece));
+  const output = new PacedOutput<SessionOutputRecord>(
+    (message) => pushToPage('session:output', message),
+    (words) => pushToPage(`halvoran:words:${words.panelId}`, words),
+  );
   const sendOutput = (piece: SessionOutputRecord) => output.take(piece);
   const turns = new ChatTurns(extendServices(services, { sendOutput }));
   const stops = AGENT_LANES.filter((lane) => !isPtyLane(lane)).map((lane) => {

@@ -26,6 +26,8 @@ export interface PushedValues {
   'panel:event': [event: PanelEvent];
   /** What a terminal printed, as it came: the user's own, and that of an agent. */
   [channel: `halvoran:shell:${string}` | `halvoran:pty:${string}`]: [output: string];
+  /** What the agent of a chat is writing. The whole message follows by 'session:output'. */
+  [channel: `halvoran:words:${string}`]: [piece: SessionOutputRecord];
   [channel: `halvoran:stream:${string}`]: [event: RunStreamEnvelope];
   /** How the page in a browser tab looks, and which shape the pointer has there. */
   [channel: `halvoran:web-tab:${string}`]: [news: WebTabPicture];

@@ -17,9 +17,10 @@ export type { PageLogLine, Requests } from './requests';
 /** Carries every message of the RPC tree, in both directions. */
 export const RPC_CHANNEL = 'halvoran:rpc';
 
-/** Pushes whose channel ends in the id of a run, a terminal or a browser tab. */
+/** Pushes whose channel ends in the id of a run, a chat, a terminal or a browser tab. */
 export const BRIDGED_EVENT_PREFIXES = [
   'halvoran:stream:',
+  'halvoran:words:',
   'halvoran:pty:',
   'halvoran:shell:',
   WEB_TAB_PICTURE_PREFIX,

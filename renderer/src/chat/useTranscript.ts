@@ -87,6 +87,7 @@ const sourceOf = (panelId: string): TranscriptSource => ({
     const { sessions, panels } = pushes;
     return stopAll([
       sessions.onOutput((output) => output.panelId === panelId && onOutput(output)),
+      window.desktopBridge.on(`halvoran:words:${panelId}`, onOutput) ?? (() => {}),
       panels.onPromptAdded((prompt) => prompt.panelId === panelId && onPrompt(prompt.content)),
     ]);
   },

@@ -33,7 +33,7 @@ test('the first words come at once, and those of one picture together, before th
   expect(heard()).toEqual(['in June.', 'assistant']);
 });
 
-test('pieces without words stay away, but for a sign of life and the end of a refusal', () => {
+test('pieces without words only show now and then that the agent lives, and that a refusal has ended', () => {
   const { say, write, heard } = paced();
   write(start('thinking'));
   write(thought);
@@ -42,9 +42,9 @@ test('pieces without words stay away, but for a sign of life and the end of a re
   vi.advanceTimersByTime(5000);
   write(thought);
   write(thought);
-  expect(heard()).toEqual(['content_block_delta']);
+  expect(heard()).toEqual(['stream_event']);
   say({ type: 'system', subtype: 'api_retry' });
   write({ type: 'message_start' });
   write(thought);
-  expect(heard()).toEqual(['system', 'message_start']);
+  expect(heard()).toEqual(['system', 'stream_event']);
 });

@@ -3,7 +3,7 @@ import { isJSONMessage } from './sessionOutput';
 
 /** One picture of a screen. */
 const FRAME_MS = 16;
-/** An agent may think or write a file for minutes, and the page has to see that it lives. */
+/** An agent may think or write for minutes, and those who do not read along have to see that it lives. */
 const SIGN_OF_LIFE_MS = 5000;
 
 interface Output {
@@ -13,43 +13,52 @@ interface Output {
 
 /** A message that comes in pieces, before it comes whole. */
 interface Stream<Sent> {
-  sentAt: number;
+  /** When everybody last heard of the agent. */
+  heardAt: number;
   /** What waits for the next picture, and its words. */
   next?: { output: Sent; text: string };
   isPausing?: boolean;
 }
 
 /**
- * Sends on what agents put out, no faster than a screen can draw it. The first words of a message go at once, later
- * ones together with those of the same picture, and pieces that show no words stay here.
+ * Sends on what agents put out, and the words that they are writing no faster than a screen can draw them: the first
+ * ones of a message at once, later ones together with those of the same picture. Other pieces of messages stay here.
  */
 export class PacedOutput<Sent extends Output> {
   private readonly streams = new Map<string, Stream<Sent>>();
 
-  constructor(private readonly send: (output: Sent) => void) {}
+  /** Whoever reads along also gets `write`, everybody else only hears now and then that there is something. */
+  constructor(
+    private readonly send: (output: Sent) => void,
+    private readonly write = send,
+  ) {}
 
   take(output: Sent): void {
     const { panelId, data } = output;
     // The agents of a run's lanes write at the same time.
     const key = `${panelId} ${isRecord(data) && data.halvoran_spawn_key}`;
-    const stream = this.streams.get(key) ?? { sentAt: Date.now() };
+    const stream = this.streams.get(key) ?? { heardAt: Date.now() };
     if (!isJSONMessage(data, 'stream_event')) {
       this.sendWords(stream);
       this.streams.delete(key);
       // The next piece, whatever it is, shows that the model answers again.
-      if (isJSONMessage(data, 'system', 'api_retry')) this.streams.set(key, { sentAt: 0 });
+      if (isJSONMessage(data, 'system', 'api_retry')) this.streams.set(key, { heardAt: 0 });
       return this.send(output);
     }
     this.streams.set(key, stream);
+    if (Date.now() - stream.heardAt >= SIGN_OF_LIFE_MS) {
+      stream.heardAt = Date.now();
+      this.send({ ...output, data: { ...data, event: {} } });
+    }
     const { event, delta, isBeginning } = readPiece(data);
     if (typeof delta?.text === 'string') {
       const text = `${stream.next?.text ?? ''}${delta.text}`;
       const joined = { ...data, event: { ...event, delta: { ...delta, text } } };
       stream.next = { output: { ...output, data: joined }, text };
       if (!stream.isPausing) this.draw(stream);
-    } else if (isBeginning || Date.now() - stream.sentAt >= SIGN_OF_LIFE_MS) {
+    } else if (isBeginning) {
       this.sendWords(stream);
-      this.sendOf(stream, output);
+      this.write(output);
     }
   }
 
@@ -63,12 +72,7 @@ export class PacedOutput<Sent extends Output> {
   private sendWords(stream: Stream<Sent>): void {
     const { next } = stream;
     stream.next = undefined;
-    if (next) this.sendOf(stream, next.output);
-  }
-
-  private sendOf(stream: Stream<Sent>, output: Sent): void {
-    stream.sentAt = Date.now();
-    this.send(output);
+    if (next) this.write(next.output);
   }
 }
 
