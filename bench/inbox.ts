@@ -81,15 +81,18 @@ async function measureWaiting(): Promise<void> {
     latest = Math.max(latest, performance.now() - expected);
     expected = performance.now() + 5;
   }, 5);
+  const delays: number[] = [];
   for (let decision = 0; decision < 20; decision++) {
-    await pause(100);
+    latest = 0;
     await approvals.respond(approvals.getPending()[0]!.id, { behavior: 'allow' });
+    await pause(100);
+    delays.push(latest);
   }
-  await pause(1000);
   clearInterval(clock);
   approvals.clearPendingForRun('crowded');
   await Promise.all(calls);
-  report('the latest that anything ran beside 200 waiting calls', latest, 20, 1);
+  // Of all of them, the worst would tell what else this computer was busy with.
+  report('the latest that anything runs after a decision, beside 200 waiting calls', median(delays), 10, 1);
 }
 
 function measureInbox(): void {

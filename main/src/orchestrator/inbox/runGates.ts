@@ -15,6 +15,20 @@ export interface Gate {
   source?: string;
 }
 
+type Verdict = 'open' | 'wait' | 'refuse' | 'withdrawn';
+
+interface Waiter {
+  tryOpening: () => Verdict;
+  resolve: (verdict: Verdict) => void;
+  reject: (error: unknown) => void;
+}
+
+/** Those who wait at one run, in the order in which they came. */
+interface WaitingLine {
+  waiters: Waiter[];
+  nextLook: NodeJS.Timeout;
+}
+
 export class RunNotRunningError extends Error {
   override readonly name = 'RunNotRunningError';
 
@@ -48,7 +62,7 @@ function judgeGateRequest(
 export class RunGates {
   private readonly queues = new SerialQueues<string>();
   private readonly openGates = new Map<string, Set<Gate>>();
-  private readonly waits = new Map<string, { turn: Promise<void>; end: () => void }>();
+  private readonly lines = new Map<string, WaitingLine>();
 
   constructor(private readonly db: DatabaseLike) {}
 
@@ -63,16 +77,17 @@ export class RunGates {
    */
   async admit(request: Gate, isWanted: () => boolean, open: () => void): Promise<void> {
     const { runId, kind } = request;
-    const tryOpening = () => {
+    const tryOpening = (): Verdict => {
       if (!isWanted()) return 'withdrawn';
       const verdict = judgeGateRequest(request, readRunStatus(this.db, runId), this.openGatesOf(runId));
       if (verdict === 'open') open();
       return verdict;
     };
-    let verdict = await this.queueOf(runId).add(tryOpening);
-    while (verdict === 'wait') {
-      await this.waitForSlot(runId);
-      verdict = await this.queueOf(runId).add(tryOpening);
+    let verdict: Verdict | undefined = await this.queueOf(runId).add(tryOpening);
+    if (verdict === 'wait') {
+      verdict = await new Promise<Verdict>((resolve, reject) => {
+        this.standInLine(runId, { tryOpening, resolve, reject });
+      });
     }
     if (verdict === 'refuse') throw new RunNotRunningError(runId, kind);
   }
@@ -86,31 +101,37 @@ export class RunGates {
     const gates = this.openGates.get(gate.runId);
     gates?.delete(gate);
     if (gates?.size === 0) this.openGates.delete(gate.runId);
-    this.waits.get(gate.runId)?.end();
+    this.callNext(gate.runId);
   }
 
   openGatesOf(runId: string): Gate[] {
     return [...(this.openGates.get(runId) ?? [])];
   }
 
-  /** All who wait at one run share a timer. */
-  private waitForSlot(runId: string): Promise<void> {
-    let wait = this.waits.get(runId);
-    if (!wait) {
-      let resolveTurn = () => {};
-      const turn = new Promise<void>((resolve) => {
-        resolveTurn = resolve;
-      });
-      const end = () => {
-        clearTimeout(timer);
-        this.waits.delete(runId);
-        resolveTurn();
-      };
-      const timer = setTimeout(end, APPROVAL_WAIT_POLL_MS);
-      wait = { turn, end };
-      this.waits.set(runId, wait);
-    }
-    return wait.turn;
+  private standInLine(runId: string, waiter: Waiter): void {
+    const line = this.lines.get(runId);
+    if (line) return void line.waiters.push(waiter);
+    const nextLook = setTimeout(() => this.callNext(runId), APPROVAL_WAIT_POLL_MS);
+    this.lines.set(runId, { waiters: [waiter], nextLook });
+  }
+
+  /** All who wait at one run are asked in one go, since of hundreds only the first has its turn. */
+  private callNext(runId: string): void {
+    const line = this.lines.get(runId);
+    if (!line) return;
+    clearTimeout(line.nextLook);
+    this.lines.delete(runId);
+    void this.queueOf(runId).add(() => {
+      for (const waiter of line.waiters) {
+        try {
+          const verdict = waiter.tryOpening();
+          if (verdict === 'wait') this.standInLine(runId, waiter);
+          else waiter.resolve(verdict);
+        } catch (error) {
+          waiter.reject(error);
+        }
+      }
+    });
   }
 }
 
