@@ -1,0 +1,111 @@
+/** What resting chats and open terminals cost in memory, beside browser tabs that show next to nothing. */
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { chromium, type Page } from 'playwright-core';
+import { DatabaseService } from '../main/src/database';
+import { findBrowser } from '../scripts/browser.mjs';
+import { RunningApp } from '../test/app/runningApp';
+import { installedClaude, startModel } from './tools/claude';
+import { report } from './tools/measure';
+import { memoryOf, type RunningProcess, startedProcesses } from './tools/memory';
+
+const CHATS = 12;
+const CHATS_PER_TAB = 2;
+const SETTLING_MS = 8000;
+/** The browser cleans up once a page has been quiet for a while. */
+const RESTING_MS = 25_000;
+
+const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
+const program = resolve('dist/bench-memory'); // where it finds its packages
+const model = await startModel(folder);
+try {
+  execFileSync(process.execPath, ['scripts/build.mjs', '--out', program], {
+    env: { ...process.env, NODE_ENV: 'production' },
+  });
+  writeFileSync(join(folder, 'config.json'), JSON.stringify({ claudeExecutablePath: installedClaude() }));
+  const projectId = makeProject();
+  const tabs = await measureTabs(CHATS / CHATS_PER_TAB);
+  const app = await RunningApp.start({ dataDirectory: folder, program, env: model.env });
+  try {
+    await wait(SETTLING_MS);
+    const before = ownMemory();
+    await startChats(app.page, projectId);
+    await openTerminals(app.page);
+    await wait(RESTING_MS);
+    const what = `memory of ${CHATS} resting chats with a terminal each, against ${CHATS / CHATS_PER_TAB} browser tabs`;
+    report(what, ownMemory() - before, tabs, 1, 'MB');
+  } finally {
+    await app.quit();
+  }
+} finally {
+  model.stop();
+  rmSync(program, { recursive: true, force: true });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+}
+process.exit();
+
+function makeProject(): number {
+  const repository = join(folder, 'project');
+  const ada = ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com'];
+  execFileSync('git', ['init', '--quiet', repository]);
+  execFileSync('git', [...ada, '-C', repository, 'commit', '--quiet', '--allow-empty', '--message=First']);
+  const records = new DatabaseService(join(folder, 'sessions.db'));
+  records.initialize();
+  const { id } = records.createProject('Bench', repository);
+  records.close();
+  return id;
+}
+
+/** All that the program has started, but for the agents and the person's shells. */
+function ownMemory(): number {
+  const isOwn = ({ command }: RunningProcess) =>
+    !command.startsWith(installedClaude()) && !/^\S*sh( |$)/.test(command);
+  return memoryOf(startedProcesses().filter(isOwn));
+}
+
+async function startChats(page: Page, projectId: number): Promise<void> {
+  const request = [projectId, CHATS] as const;
+  await page.evaluate(async ([project, chats]) => {
+    const { sessions, panels } = window.desktopApi;
+    for (let chat = 0; chat < chats; chat++) {
+      const branchName = `chat-${chat}`;
+      const made = await sessions.createQuick({ projectId: project, branchName, substrate: 'sdk' });
+      const sessionId = (made.success && made.data?.sessionId) || '';
+      const panel = await panels.create({ sessionId, type: 'claude' });
+      void panels.continue((panel.success && panel.data?.id) || '', 'Tell a story.');
+    }
+  }, request);
+}
+
+async function openTerminals(page: Page): Promise<void> {
+  const screen = page.locator('.xterm:visible');
+  for (let chat = 0; chat < CHATS; chat++) {
+    const name = page.getByText(`chat-${chat}`, { exact: true });
+    await page.locator('.rail .item').filter({ has: name }).click();
+    await page.getByRole('log', { name: 'Conversation' }).getByText('Done.').waitFor();
+    await page.getByRole('button', { name: 'Add a tab' }).click();
+    await page.getByRole('menuitem', { name: 'New terminal' }).click();
+    await screen.filter({ hasText: /[$#%]/ }).waitFor();
+    await page.keyboard.type('seq 1000\n');
+    await screen.filter({ hasText: '1000' }).waitFor();
+  }
+}
+
+/** What so many more of them take in a browser that has one open. */
+async function measureTabs(count: number): Promise<number> {
+  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+  const browser = await chromium.launch({ executablePath: findBrowser(), args });
+  const context = await browser.newContext();
+  const open = async () => (await context.newPage()).goto('data:text/html,<h1>Hello</h1>');
+  await open();
+  await wait(SETTLING_MS);
+  const before = memoryOf(startedProcesses());
+  for (let tab = 0; tab < count; tab++) await open();
+  await wait(SETTLING_MS);
+  const after = memoryOf(startedProcesses());
+  await browser.close();
+  return after - before;
+}
