@@ -1,5 +1,5 @@
 /** A process that runs tools for the main one; see utils/runElsewhere.ts. It ends when that does. */
-import { captureRun } from './utils/captureRun';
+import { captureRun, type RunEnd } from './utils/captureRun';
 import type { RunAnswer, RunRequest } from './utils/runElsewhere';
 
 const running = new Map<number, AbortController>();
@@ -9,10 +9,19 @@ process.on('message', async (request: RunRequest) => {
   if (!request.run) return running.get(id)?.abort();
   const ending = new AbortController();
   running.set(id, ending);
-  // Nobody waits for an aborted one.
-  const end = await captureRun(request.run, ending.signal).catch(() => undefined);
+  const end = await captureRun(request.run, ending.signal).catch(couldNotRun);
   running.delete(id);
-  if (end) process.send?.({ id, end } satisfies RunAnswer);
+  process.send?.({ id, end } satisfies RunAnswer);
+});
+
+/** Such as with more arguments than the system takes. Of an aborted run nobody hears. */
+const couldNotRun = (cause: NodeJS.ErrnoException): RunEnd => ({
+  stdout: '',
+  stderr: '',
+  isDone: false,
+  killed: false,
+  code: cause.code,
+  cause,
 });
 
 process.on('disconnect', () => process.exit());

@@ -23,6 +23,7 @@ test('a tool that another process runs ends as it would here', async () => {
     runner.run(shell('exec sleep 60', { timeout: 100 })),
     runner.run(shell('exec yes')),
     runner.run(shell('', { executable: 'no-such-program' })),
+    runner.run(shell('x'.repeat(200_000))),
   ]);
   expect(ends).toMatchObject([
     { isDone: true, killed: false, stdout: 'hellö\n', stderr: 'no\n' },
@@ -30,6 +31,7 @@ test('a tool that another process runs ends as it would here', async () => {
     { isDone: false, killed: true, signal: 'SIGTERM' },
     { isDone: false, killed: false, code: 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER' },
     { isDone: false, killed: false, code: 'ENOENT' },
+    { isDone: false, killed: false, code: 'E2BIG' },
   ]);
 
   const folder = temporaryFolder();
