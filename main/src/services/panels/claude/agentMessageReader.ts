@@ -51,6 +51,8 @@ export class AgentMessageReader {
   }
 
   read(run: SdkRun, message: unknown): NextStep | null {
+    // Nobody has said anything to it yet. If something is wrong, the answer to the first message says it.
+    if (run.state.name === 'starting') return null;
     if (isProgressNoise(message)) {
       if (isRetryNotice(message)) this.deps.emitOutput(run, message);
       return null;

@@ -208,8 +208,7 @@ export class ClaudeCodeManager
   async prepareChat(chat: ChatToPrepare): Promise<void> {
     const { panelId, sessionId } = chat;
     const session = this.sessionManager.getDbSession(sessionId);
-    const executable = this.findExecutable();
-    if (!session?.chat_run_id || !executable || !isWarmSdkEnabled()) return;
+    if (!session?.chat_run_id || !isWarmSdkEnabled()) return;
     const permissionMode = session.permission_mode ?? undefined;
     const agentPermissionMode = this.resolveSessionAgentPermissionMode(sessionId, permissionMode);
     const choices = { permissionMode, agentPermissionMode, runId: session.chat_run_id };
@@ -223,7 +222,9 @@ export class ClaudeCodeManager
       await withLock(`claude-spawn-${panelId}`, async () => {
         const known = this.sdkRuns.get(panelId);
         if (known) return this.turns.keepPrepared(known);
-        if (turn.isStopped) return;
+        await shellPathKnown();
+        const executable = this.findExecutable();
+        if (!executable || turn.isStopped) return;
         const fixed = await this.composer.composeFixedOptions(spawn, turn.identity, executable);
         await this.startProcess(spawn, turn, fixed, (run, query) => this.turns.prepare(run, query));
       });

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
 import { afterEach, expect, test, vi } from 'vitest';
 import { claudeLane } from '../../../../../test/agents/claudeLane';
@@ -204,4 +205,18 @@ test('an agent that was started ahead ends when no message comes', async () => {
   await vi.advanceTimersByTimeAsync(2_000);
   expect([lane.manager.sdkRuns.size, lane.manager.isPanelRunning('panel')]).toEqual([0, false]);
   expect([queries.length, lane.events.exit, lane.events.output]).toEqual([1, [], []]);
+});
+
+test('what is wrong with an agent that was started ahead shows in no chat before its message', async () => {
+  const lane = await claudeLane(() => 'I begin anew.');
+  const { manager, events, session } = lane;
+  lane.conversations.set('panel', randomUUID()); // the agent keeps none for ever
+  await manager.prepareChat({
+    panelId: 'panel',
+    sessionId: session.id,
+    worktreePath: session.worktree_path,
+  });
+  await eventually(() => manager.sdkRuns.size).toBe(0);
+  expect([events.output, lane.stored(lane.chatRunId)]).toEqual([[], []]);
+  expect(await lane.chat('hello', resumed)).toEqual({ resultText: 'I begin anew.' });
 });
