@@ -28,8 +28,9 @@ async function open(scene: string, theme = 'paper'): Promise<Page> {
   const page = await browser.newPage({ viewport: { width: 1440, height: 600 }, reducedMotion: 'reduce' });
   await page.addInitScript((stored) => localStorage.setItem('theme', stored), theme);
   await page.goto(`${address}#${scene}`);
-  await page.locator('h1').first().waitFor({ state: 'attached' });
   onTestFinished(() => page.close());
+  // The document counts as loaded before its script has come, and many open at once.
+  await page.locator('h1').first().waitFor({ state: 'attached', timeout: 60_000 });
   return page;
 }
 

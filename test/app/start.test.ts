@@ -19,7 +19,7 @@ async function quitAtOnce(app: RunningApp): Promise<RunningApp> {
 test('the program opens its window, answers the page and quits', async () => {
   const app = await startApp();
   expect(await app.page.title()).toBe('Halvoran');
-  await app.page.locator('#root > *').first().waitFor();
+  await app.page.getByRole('dialog', { name: 'First steps' }).waitFor();
   expect(await app.rpc.halvoran.health.mcpServer.query()).toEqual({ status: 'running', restartAttempts: 0 });
   expect(await app.quit()).toBe(0);
   const left = readdirSync(app.dataDirectory);
@@ -37,7 +37,7 @@ test('the window opens while the login shell still starts, and programs wait for
   writeFileSync(join(home, '.bashrc'), `${waiting}\nexport PATH="${dirname(git)}:$PATH"\n`);
 
   const app = await startApp({ env: { HOME: home, SHELL: '/bin/bash' } });
-  await app.page.locator('#root > *').first().waitFor();
+  await app.page.getByRole('dialog', { name: 'First steps' }).waitFor();
   const looking = app.rpc.halvoran.gitPrerequisite.detect.query({ refresh: false });
   expect(await app.rpc.halvoran.health.mcpServer.query()).toMatchObject({ status: 'running' });
   writeFileSync(join(home, 'go'), '');
