@@ -59,7 +59,7 @@ test('a typed request reaches its handler, and the page can be logged', async ()
 });
 
 test('what nobody catches in the page stands in the log', async () => {
-  await app().page.locator('#root > *').first().waitFor();
+  await app().page.locator('.app:not([inert])').waitFor();
   await app().page.evaluate(() => {
     setTimeout(() => Promise.reject(new Error('a broken promise')));
     setTimeout(() => {
