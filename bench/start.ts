@@ -1,4 +1,4 @@
-/** How much later than in a bare browser the page shows, and how fast it hears of what happens. */
+/** How much later than in a bare browser the page shows after `npm start`, and how fast it hears of what happens. */
 import { execFileSync, spawn } from 'node:child_process';
 import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -36,15 +36,12 @@ const IS_COMPLETE = `new Promise((answer) => {
 })`;
 
 const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
-const program = resolve('dist/bench-start'); // where it finds its packages
+const program = resolve('dist'); // that of npm start
 try {
-  execFileSync(process.execPath, ['scripts/build.mjs', '--out', program], {
-    env: { ...process.env, NODE_ENV: 'production' },
-  });
+  execFileSync(process.execPath, ['scripts/build.mjs'], { env: { ...process.env, NODE_ENV: 'production' } });
   await measureStart();
   await measurePushes();
 } finally {
-  rmSync(program, { recursive: true, force: true });
   rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
 }
 process.exit();
@@ -56,7 +53,8 @@ async function measureStart(): Promise<void> {
   const bare: number[] = [];
   for (let start = 0; start <= STARTS; start++) {
     let startedAt = Date.now();
-    const app = await RunningApp.start({ dataDirectory: join(folder, 'data'), program });
+    const dataDirectory = join(folder, 'data');
+    const app = await RunningApp.start({ dataDirectory, program, script: 'scripts/start.mjs' });
     const painted = await app.page.evaluate(paintedAt);
     own.push(painted - startedAt);
     ofPage.push(painted - (await app.page.evaluate(() => performance.timeOrigin)));
@@ -68,8 +66,7 @@ async function measureStart(): Promise<void> {
     browser.stop();
   }
   const usual = median(bare.slice(1)); // the first start also makes the browser's files
-  const later = median(own.slice(1)) - usual;
-  report(`first paint after that of a bare browser (${usual.toFixed(0)} ms)`, later, 1500, 1);
+  report('second npm start to first paint, against a bare browser', median(own.slice(1)), usual, 2.2);
   report(
     "the page's own part of it, against that browser's whole start",
     median(ofPage.slice(1)),

@@ -32,7 +32,7 @@ async function start() {
   await buildMain(join(root, 'dist'), { isDevelopment: true });
   program = spawn(
     process.execPath,
-    ['--enable-source-maps', join(root, 'dist/main/index.js'), '--development', ...process.argv.slice(2)],
+    [join(root, 'dist/main/index.js'), '--development', ...process.argv.slice(2)],
     { stdio: 'inherit' },
   );
   program.on('exit', (code) => isRestarting || process.exit(code ?? 0)); // the user closed the window

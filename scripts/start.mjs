@@ -1,9 +1,10 @@
-// npm start: installs what is missing, builds what is stale, opens the application.
+// npm start: installs what is missing, builds what is stale, and becomes the application.
 // npm run demo: the same on a data directory of its own, with scripted agents.
-import { spawn } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { ensureBrowser } from './browser.mjs';
 import { ensureInstalled, root } from './installed.mjs';
 import { isStale } from './stale.mjs';
@@ -11,25 +12,17 @@ import { isStale } from './stale.mjs';
 await ensureInstalled();
 if (isStale()) {
   console.log('Building Halvoran …');
-  const { buildProgram } = await import('./build.mjs');
-  await buildProgram();
+  // Elsewhere, since what builds the program would stay in memory.
+  const { status } = spawnSync(process.execPath, [join(root, 'scripts/build.mjs')], { stdio: 'inherit' });
+  if (status !== 0) process.exit(status ?? 1);
 }
 ensureBrowser();
 
 const options = process.argv.slice(2);
 if (options.includes('--demo')) options.push('--halvoran-dir', demoDirectory());
-const program = spawn(
-  process.execPath,
-  ['--enable-source-maps', join(root, 'dist/main/index.js'), ...options],
-  {
-    stdio: 'inherit',
-  },
-);
-// Ctrl-C reaches the program by itself and ends it through its ordinary quit; this process only waits.
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
-  process.on(signal, () => signal === 'SIGINT' || program.kill(signal));
-}
-program.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
+const program = join(root, 'dist/main/index.js');
+process.argv = [process.execPath, program, ...options]; // as if it had been started by itself
+await import(pathToFileURL(program).href);
 
 /** A data directory of its own, whose settings make the program a demonstration. */
 function demoDirectory() {

@@ -13,6 +13,8 @@ export interface AppOptions {
   env?: Record<string, string>;
   /** The folder of a program that is built already. Tests share one. */
   program?: string;
+  /** What is started in place of the built program's own entry. */
+  script?: string;
   /** With the features that only developers see so far. */
   isDevelopmentBuild?: boolean;
   /** The button to press in what the program asks before it opens its window. */
@@ -113,7 +115,7 @@ class Program {
     const { PATH = '', HOME = '' } = process.env;
     this.child = spawn(
       process.execPath,
-      ['--enable-source-maps', join(folder, 'main/index.js'), '--remote-debugging-port=0'],
+      [options.script ?? join(folder, 'main/index.js'), '--remote-debugging-port=0'],
       {
         env: {
           PATH,

@@ -112,16 +112,26 @@ export class DesktopApp extends Events<AppEvents> implements ShellApp {
   }
 
   async primaryWorkArea(): Promise<Rectangle> {
+    const primary = (await this.readScreens()).find(({ isPrimary }) => isPrimary);
+    if (primary) {
+      const { availLeft: x, availTop: y, availWidth: width, availHeight: height } = primary;
+      return { x, y, width, height };
+    }
     const area =
       'x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight';
     return (await this.host.inFirstPage(`({ ${area} })`)) as Rectangle;
   }
 
   async screens(): Promise<Rectangle[]> {
+    const screens = await this.readScreens();
+    return screens.map(({ left, top, width, height }) => ({ x: left, y: top, width, height }));
+  }
+
+  /** None where the browser is too old to tell. */
+  private async readScreens() {
     const { pipe, firstPage } = await this.host.start();
     try {
-      const { screenInfos } = await pipe.session(firstPage.sessionId).send('Emulation.getScreenInfos');
-      return screenInfos.map(({ left, top, width, height }) => ({ x: left, y: top, width, height }));
+      return (await pipe.session(firstPage.sessionId).send('Emulation.getScreenInfos')).screenInfos;
     } catch {
       return [];
     }

@@ -1,8 +1,10 @@
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { BrowserProcess, HIDDEN_POSITION } from './browserProcess';
 
 /** What the window shows until its page is loaded. */
-const EMPTY_PAGE = 'data:text/html,<title>Halvoran</title>';
+const EMPTY_PAGE = '<!doctype html><title>Halvoran</title>';
 
 const QUESTION_SIZE = { width: 640, height: 360 };
 
@@ -67,8 +69,13 @@ export class BrowserHost {
   }
 
   private async launch(): Promise<BrowserProcess> {
-    mkdirSync(this.options.profile, { recursive: true, mode: 0o700 });
-    const browser = await BrowserProcess.launch({ ...this.options, startUrl: EMPTY_PAGE });
+    const { profile } = this.options;
+    mkdirSync(profile, { recursive: true, mode: 0o700 });
+    // A file, like the program's page: for an address of another kind the browser would start one more process.
+    const emptyPage = join(profile, 'empty.html');
+    writeFileSync(emptyPage, EMPTY_PAGE);
+    const startUrl = pathToFileURL(emptyPage).href;
+    const browser = await BrowserProcess.launch({ ...this.options, startUrl });
     // Only for the program's own page, which lies in a file. The browser would not even ask the user there, and refuses
     // from now on whatever is not named.
     await browser.session.send('Browser.grantPermissions', {
