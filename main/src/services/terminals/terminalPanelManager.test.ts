@@ -5,6 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { PanelEvent } from '../../../../shared/types/panels';
 import { eventually, isRunning, projectWithSession, temporaryFolder } from '../../../../test/builders';
 import { panelRegistry } from '../../../../test/builders/panelRegistry';
+import { clearShellPathCache } from '../../utils/shellPath';
 import { TerminalPanelManager } from './terminalPanelManager';
 
 async function terminalPanel() {
@@ -19,7 +20,7 @@ async function terminalPanel() {
   const stored = () => db.getPanel(panel.id)!.state.customState;
   const screen = () =>
     pushes.flatMap(([channel, output]) => (channel === `halvoran:shell:${panel.id}` ? output : [])).join('');
-  return { session, panel, terminals, folder, stored, events, logger, screen };
+  return { session, panel, panelManager, terminals, folder, stored, events, logger, screen };
 }
 
 test('a shell works in the folder of the session and knows where it belongs', async () => {
@@ -35,6 +36,15 @@ test('a shell works in the folder of the session and knows where it belongs', as
   const place = [folder, folder, folder, session.id, panel.id, 'xterm-256color', 'truecolor'].join('|');
   await eventually(() => screen().replace(/[\r\n]/g, '')).toContain(`[${place}]`);
   expect(terminals.getTerminalState(panel.id)?.scrollbackBuffer).toBe(screen());
+});
+
+test('a tab that is closed before the PATH is known gets no shell', async () => {
+  const { panel, panelManager, terminals, folder } = await terminalPanel();
+  clearShellPathCache();
+  const starting = terminals.initializeTerminal(panel, folder);
+  await panelManager.deletePanel(panel.id);
+  await starting;
+  expect(terminals.listOwnedShells()).toEqual([]);
 });
 
 test('a closed terminal leaves its folder, its size and its commands to the next one', async () => {

@@ -74,7 +74,8 @@ export class TerminalPanelManager {
 
   async initializeTerminal({ id: panelId, sessionId }: ToolPanel, cwd: string): Promise<void> {
     await shellPathKnown();
-    if (this.terminals.has(panelId)) return;
+    const isClosed = !this.deps.panelManager.getPanel(panelId);
+    if (isClosed || this.terminals.has(panelId)) return;
     const folder = nearestFolder(cwd); // the one of the last time may be gone
     const { pty, shellType } = spawnShell(this.deps.spawn, folder, {
       WORKTREE_PATH: folder,
