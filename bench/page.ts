@@ -14,7 +14,7 @@ import { median, report } from './tools/measure';
 
 const AGENTS = 12;
 const KEYS = 100;
-const ROUNDS = 5;
+const ROUNDS = 4;
 const CHATS_OF_A_LENGTH = 5;
 const [SHORT, LONG] = [50, 50_000];
 
@@ -50,7 +50,7 @@ async function* talk(): AsyncIterable<string> {
 }
 
 async function measureLongChats(page: Page): Promise<void> {
-  await page.locator('.rail .item').first().waitFor();
+  await page.getByRole('button', { name: /^\d+ more$/ }).click(); // the rail shows only the newest at first
   const times: Record<number, number[]> = { [SHORT]: [], [LONG]: [] };
   for (let chat = 0; chat < CHATS_OF_A_LENGTH; chat++) {
     for (const length of [SHORT, LONG]) {
