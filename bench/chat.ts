@@ -8,7 +8,7 @@ import { type Options, query } from '@anthropic-ai/claude-agent-sdk';
 import type { ClaudeCodeManager } from '../main/src/services/panels/claude';
 import type { Requests } from '../shared/bridge';
 import { installedClaude, startModel } from './tools/claude';
-import { median, report } from './tools/measure';
+import { report } from './tools/measure';
 
 const CHATS = 7;
 /** People read and write between two messages. Meanwhile the program looks at what has changed. */
@@ -54,13 +54,15 @@ try {
     later.bare.push(bare.later);
   }
   console.log = print;
-  const start = median(first.bare);
+  // Whatever else the machine does only makes them slower.
+  const fastest = (times: number[]) => Math.min(...times);
+  const start = fastest(first.bare);
   for (const [name, { ours, bare }] of Object.entries({ first, later })) {
-    const what = `what a chat adds to the ${median(bare).toFixed(0)} ms until the ${name} answer of a bare agent`;
-    report(`${what}, against its start`, median(ours) - median(bare), start, 0.08);
+    const what = `what a chat adds to the ${fastest(bare).toFixed(0)} ms until the ${name} answer of a bare agent`;
+    report(`${what}, against its start`, fastest(ours) - fastest(bare), start, 0.08);
   }
   const typed = 'first answer to a message that took two seconds to write, against that of a bare agent';
-  report(typed, median(written), start, 0.4);
+  report(typed, fastest(written), start, 0.4);
 } finally {
   await claudeCodeManager.killAllProcesses();
   databaseService.close();
