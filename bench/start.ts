@@ -50,6 +50,7 @@ async function measureStart(): Promise<void> {
   const url = writeLonelyPage();
   const own: number[] = [];
   const ofPage: number[] = [];
+  const standing: number[] = [];
   const bare: number[] = [];
   for (let start = 0; start <= STARTS; start++) {
     let startedAt = Date.now();
@@ -58,6 +59,7 @@ async function measureStart(): Promise<void> {
     const painted = await app.page.evaluate(paintedAt);
     own.push(painted - startedAt);
     ofPage.push(painted - (await app.page.evaluate(() => performance.timeOrigin)));
+    standing.push((await app.page.evaluate(stoodAt)) - startedAt);
     await app.quit();
 
     startedAt = Date.now();
@@ -73,6 +75,8 @@ async function measureStart(): Promise<void> {
     usual,
     0.45,
   );
+  const stands = 'the same start until the application itself stands, against a bare browser';
+  report(stands, median(standing.slice(1)), usual, 2.8);
 }
 
 /** Runs in the page. The moment at which a person first saw something of it. */
@@ -82,6 +86,19 @@ function paintedAt(): Promise<number> {
       const [first] = paints.getEntriesByName('first-contentful-paint');
       if (first) seen(performance.timeOrigin + first.startTime);
     }).observe({ type: 'paint', buffered: true });
+  });
+}
+
+/** Runs in the page. The moment at which the person could begin: until then only an empty frame is there. */
+function stoodAt(): Promise<number> {
+  return new Promise((seen) => {
+    new PerformanceObserver((paints, observer) => {
+      const drawn = paints.getEntries() as LargestContentfulPaint[];
+      const first = drawn.find(({ element }) => element?.closest('.app:not([inert]), .welcome'));
+      if (!first) return;
+      observer.disconnect();
+      seen(performance.timeOrigin + first.startTime);
+    }).observe({ type: 'largest-contentful-paint', buffered: true });
   });
 }
 
