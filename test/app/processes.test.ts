@@ -29,7 +29,7 @@ async function serverLeftByAgent(seconds: number) {
 }
 
 async function openMachines(page: Page) {
-  await page.getByRole('navigation', { name: 'Sessions' }).getByText('grow-tea').waitFor();
+  await page.getByRole('navigation', { name: 'Sessions' }).getByText('grow-tea').first().waitFor();
   await page.keyboard.press('Control+k');
   await page.keyboard.type('>See machines');
   await page.getByRole('option', { name: 'See machines' }).click();
@@ -45,7 +45,7 @@ test('a chat and the server it has started are one group, and end together witho
   await question.getByRole('button', { name: 'End' }).click();
   await machines.getByText('Nothing runs for it now').waitFor();
   expect(isRunning(server)).toBe(false);
-  await page.getByRole('navigation', { name: 'Sessions' }).getByText('grow-tea').click();
+  await page.getByRole('navigation', { name: 'Sessions' }).getByText('grow-tea').first().click();
   await page.getByText('It runs.').waitFor();
   expect(await page.getByText(/exited|crashed|stopped working/).count()).toBe(0);
 });

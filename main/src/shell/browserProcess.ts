@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { findBrowser } from '../../../scripts/browser.mjs';
-import { SPAWN_MARKER_INSTANCE_ENV, SPAWN_MARKER_WORKTREE_ENV } from '../utils/spawnMarker';
+import { withoutSpawnMarker } from '../utils/spawnMarker';
 import { DevToolsPipe, type DevToolsSession, whileItLasts } from './devToolsPipe';
 import { Events } from './events';
 
@@ -205,10 +205,4 @@ function start(path: string, options: BrowserOptions): ChildProcess {
   );
   child.on('error', () => {}); // the pipe closes as well, and that is where it is noticed
   return child;
-}
-
-/** The marker would make the user's own window look like something an agent left behind. */
-function withoutSpawnMarker(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const { [SPAWN_MARKER_INSTANCE_ENV]: _instance, [SPAWN_MARKER_WORKTREE_ENV]: _worktree, ...rest } = env;
-  return rest;
 }

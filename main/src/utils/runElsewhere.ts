@@ -5,7 +5,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import type { RunEnd, ToolRun } from './captureRun';
 import { hostApplication } from './hostApplication';
-import { stampSpawnMarker } from './spawnMarker';
+import { withoutSpawnMarker } from './spawnMarker';
 
 /** Without a run, the one of this id is to end. */
 export interface RunRequest {
@@ -28,7 +28,7 @@ export class ToolRunner {
   /** `script` is the built toolRunner.ts. */
   constructor(script: string) {
     this.child = fork(script, {
-      env: { ...stampSpawnMarker(process.env), ...hostApplication()?.runAsScriptEnv },
+      env: { ...withoutSpawnMarker(process.env), ...hostApplication()?.runAsScriptEnv },
       execArgv: [],
       serialization: 'advanced',
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],

@@ -59,3 +59,9 @@ export function stampSpawnMarker(
   if (spawnKey) stamped[SPAWN_MARKER_KEY_ENV] = spawnKey;
   return stamped;
 }
+
+/** For what belongs to the program itself: with a marker it would look like something an agent has left behind. */
+export function withoutSpawnMarker(env: Environment): Environment {
+  const { [SPAWN_MARKER_INSTANCE_ENV]: _instance, [SPAWN_MARKER_WORKTREE_ENV]: _worktree, ...rest } = env;
+  return rest;
+}
