@@ -93,6 +93,24 @@ test('what the page shows before its script has run stays in its place', async (
   expect(await places()).toEqual(drawn);
 });
 
+test('nothing flashes up before the first steps', async () => {
+  const { page } = await startApp();
+  const firstSteps = page.getByRole('dialog', { name: 'First steps' });
+  await page.addInitScript(() => {
+    const look = () => {
+      if (document.querySelector('.welcome')) return;
+      if (document.querySelector('.rail')?.checkVisibility({ visibilityProperty: true })) {
+        document.documentElement.dataset.flashed = 'yes';
+      }
+      requestAnimationFrame(look);
+    };
+    look();
+  });
+  await page.reload();
+  await firstSteps.waitFor();
+  expect(await page.locator('html').getAttribute('data-flashed')).toBe(null);
+});
+
 test('a second start on the same data leaves it to the first', async () => {
   const { dataDirectory } = await startApp();
   await expect(startApp({ dataDirectory })).rejects.toThrow('runs on this data directory already');

@@ -8,7 +8,7 @@ import { useValue } from '../data/store';
 import { journey } from '../frame/journey';
 import type { Place } from '../frame/place';
 
-const projectsQuery = queryOptions({
+export const projectsQuery = queryOptions({
   queryKey: ['projects'],
   queryFn: () => requests.projects.getAll(),
 });

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { Play } from 'lucide-react';
-import { useEffect } from 'react';
+import { useEffect, useLayoutEffect } from 'react';
 import { ActionButton } from '../actions/ActionButton';
 import type { Action } from '../actions/action';
 import { performShortcut, useActions } from '../actions/keyboard';
@@ -10,7 +10,7 @@ import { useValue } from '../data/store';
 import { useSettings } from '../data/useSettings';
 import { enterDemo } from '../demo/enterDemo';
 import { Dialog } from '../overlays/Dialog';
-import { useCurrentProject, useProjects } from '../projects/projects';
+import { projectsQuery, useCurrentProject } from '../projects/projects';
 import { AgentsStep } from './AgentsStep';
 import { GitStep, IdentityStep } from './GitSteps';
 import { isWelcoming } from './isWelcoming';
@@ -19,16 +19,28 @@ import { useHasAgent } from './useHasAgent';
 
 /** Lies over the page until there is something to work with, or the person has closed it. */
 export function Welcome() {
-  const hasNoProject = useProjects()?.length === 0;
+  const { data: projects, isPending } = useQuery(projectsQuery);
+  const hasNoProject = projects?.length === 0;
+  const isOpen = useValue(isWelcoming);
   useEffect(() => {
     if (hasNoProject) isWelcoming.set(true);
   }, [hasNoProject]);
+  useLayoutEffect(() => {
+    if (!isPending && (isOpen || !hasNoProject)) showPage(!hasNoProject);
+  }, [isPending, isOpen, hasNoProject]);
   const close = () => isWelcoming.set(false);
   return (
-    <Dialog label="First steps" className="welcome" staysOpen isOpen={useValue(isWelcoming)} onClose={close}>
+    <Dialog label="First steps" className="welcome" staysOpen isOpen={isOpen} onClose={close}>
       <FirstSteps onClose={close} />
     </Dialog>
   );
+}
+
+/** The document hides the page where there was no project last time, or it would flash up before the first steps. */
+function showPage(hasProject: boolean): void {
+  document.getElementById('root')?.style.removeProperty('visibility');
+  if (hasProject) localStorage.setItem('hasProject', 'true');
+  else localStorage.removeItem('hasProject');
 }
 
 function FirstSteps({ onClose }: { onClose: () => void }) {
