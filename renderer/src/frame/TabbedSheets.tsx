@@ -22,6 +22,8 @@ export interface SheetTab extends Tab {
 interface TabbedSheetsProps {
   label: string;
   tabs: readonly SheetTab[];
+  /** While some are still being read, the strip stays empty: the later ones would push the others aside. */
+  areMoreToCome?: boolean;
   open: SheetTab | undefined;
   onOpen: (id: string) => void;
   /** Opens further tabs. */
@@ -31,8 +33,9 @@ interface TabbedSheetsProps {
 }
 
 /** The tabs of a view, and the sheet of the open one. */
-export function TabbedSheets({ label, tabs, open, onOpen, adder, children }: TabbedSheetsProps) {
-  const strip = { tabs, openId: open?.id ?? '', onOpen };
+export function TabbedSheets(props: TabbedSheetsProps) {
+  const { label, tabs, areMoreToCome, open, onOpen, adder, children } = props;
+  const strip = { tabs: areMoreToCome ? [] : tabs, openId: open?.id ?? '', onOpen };
   const menu = open?.menu ?? [];
   const moves = tabs
     .filter((tab) => tab !== open)
@@ -45,7 +48,7 @@ export function TabbedSheets({ label, tabs, open, onOpen, adder, children }: Tab
   useActions([...moves, ...menu, ...(close ? [close] : [])]);
   return (
     <>
-      <Tabs label={label} adder={adder} {...strip}>
+      <Tabs label={label} adder={!areMoreToCome && adder} {...strip}>
         {menu.length > 0 && <ActionMenu label={`More about “${open?.name}”`} actions={menu} />}
       </Tabs>
       {open ? <KeptSheets tabs={tabs} openId={open.id} /> : children}

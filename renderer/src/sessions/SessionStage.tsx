@@ -86,6 +86,7 @@ function OpenSession({ session, place }: { session: Session; place: Place }) {
     <TabbedSheets
       label="Session"
       tabs={tabs}
+      areMoreToCome={query.isPending}
       open={open}
       onOpen={(tab) => {
         goTo({ ...place, tab });
