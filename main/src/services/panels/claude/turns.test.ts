@@ -148,9 +148,10 @@ test("a run's turn lasts until its background work is done, a foreground agent d
   lane.db.prepare("UPDATE sessions SET permission_mode = 'ignore'").run();
   expect(await lane.run(runId, 'go ahead', unasked)).toEqual({ resultText: 'walk finished' });
 
-  const start = performance.now();
+  // Time stands still, so a grace for a continuation that nobody owes would never end.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   expect(await lane.run(lane.addRun(), 'go ahead, in front')).toEqual({ resultText: 'waiting for it' });
-  expect(performance.now() - start).toBeLessThan(5_000); // the grace for a continuation that nobody owes
 });
 
 test('a run does not wait for ever for a server that its agent has left running', async () => {
