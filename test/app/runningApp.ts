@@ -64,6 +64,15 @@ export class RunningApp {
     return this.program.output;
   }
 
+  /** Nothing answers the page until `goOn`, as on a computer that is very busy. */
+  pause(): void {
+    this.program.signal('SIGSTOP');
+  }
+
+  goOn(): void {
+    this.program.signal('SIGCONT');
+  }
+
   /** Quits as Ctrl-C does, and answers the exit code. */
   async quit(): Promise<number | null> {
     this.program.signal('SIGINT');

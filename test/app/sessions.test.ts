@@ -49,6 +49,34 @@ test('a session that was dismissed by mistake is open again after Ctrl+Z', async
   await title.waitFor();
 });
 
+test('a dialog that was closed while its call was under way leaves the next one open', async () => {
+  const records = migratedDatabaseService();
+  const { name: file } = records.getDb();
+  const { path } = await gitProject();
+  const { session } = projectWithSession(records.getDb(), { path, session: { worktree_path: path } });
+  records.close();
+  const app = await startApp({ dataDirectory: dirname(file) });
+  const { page } = app;
+  const dialog = page.getByRole('dialog', { name: 'Rename the session' });
+  const more = page.getByRole('button', { name: 'More', exact: true });
+  const rename = async (name: string) => {
+    await more.click();
+    await page.getByRole('menuitem', { name: 'Rename' }).click();
+    await dialog.getByRole('textbox').fill(name);
+  };
+  await page.getByRole('navigation', { name: 'Sessions' }).getByText(session.name).click();
+  await more.waitFor();
+  app.pause();
+  await rename('Tea');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Escape');
+  await dialog.waitFor({ state: 'hidden' });
+  await rename('Teas');
+  app.goOn();
+  await page.locator('h1', { hasText: 'Tea' }).waitFor();
+  expect(await dialog.getByRole('textbox').inputValue()).toBe('Teas');
+});
+
 test('turning to another project leaves its neighbour, and what was open there is found again', async () => {
   const records = migratedDatabaseService();
   const { name: file } = records.getDb();

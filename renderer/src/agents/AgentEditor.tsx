@@ -10,7 +10,7 @@ import { Field, TextArea } from '../components/basics/Field';
 import { Markdown } from '../components/documents/Markdown';
 import { UnsavedWork } from '../components/documents/UnsavedWork';
 import { reasonOf } from '../data/answers';
-import { useDraft } from '../data/useDraft';
+import { settleDraft, useDraft } from '../data/useDraft';
 import { attempt } from '../overlays/toastMessages';
 import { AgentSide } from './AgentSide';
 import { duplicate, save, takeBack } from './deeds';
@@ -24,7 +24,8 @@ interface AgentEditorProps {
 
 /** One agent's instructions, and how it runs. Nothing holds before it is saved. */
 export function AgentEditor({ agent, project }: AgentEditorProps) {
-  const [unsaved, write] = useDraft(`agent:${project.id}:${agent.agentKey}`);
+  const draftKey = `agent:${project.id}:${agent.agentKey}`;
+  const [unsaved, write] = useDraft(draftKey);
   const [refusal, setRefusal] = useState<string>();
   const [isCopying, setCopying] = useState(false);
   const [isWriting, setWriting] = useState(false);
@@ -42,7 +43,7 @@ export function AgentEditor({ agent, project }: AgentEditorProps) {
   const saveIt = async () => {
     try {
       await save(project.id, agent, draft);
-      write('');
+      settleDraft(draftKey, unsaved);
       setWriting(false);
     } catch (error) {
       setRefusal(reasonOf(error));

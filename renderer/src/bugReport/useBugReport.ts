@@ -4,7 +4,8 @@ import type { BugReportResult } from '../../../shared/types/bugReport';
 import { reasonOf } from '../data/answers';
 import { requests } from '../data/requests';
 import { useDraft } from '../data/useDraft';
-import { attempt, showToast } from '../overlays/toastMessages';
+import { attempt, showRefusal, showToast } from '../overlays/toastMessages';
+import { useIsShown } from '../overlays/useIsShown';
 import { reportInWords } from './reportInWords';
 
 /** A report while it is being written. Its words survive closing it, until they were sent. */
@@ -16,6 +17,7 @@ export function useBugReport(place: string | null, onSent: () => void) {
   const [email, setEmail] = useState('');
   const [withLog, setWithLog] = useState(false);
   const [withContext, setWithContext] = useState(true);
+  const isShown = useIsShown();
   const [idempotencyKey] = useState(() => crypto.randomUUID());
   const [sending, setSending] = useState<{ isUnderWay: boolean; refusal?: string }>({ isUnderWay: false });
 
@@ -36,8 +38,9 @@ export function useBugReport(place: string | null, onSent: () => void) {
       });
       showToast({ text: deliveryInWords(answer) });
       for (const write of [writeWhatHappened, writeSteps, writeExpected]) write('');
-      onSent();
+      if (isShown()) onSent();
     } catch (error) {
+      if (!isShown()) return showRefusal(error);
       setSending({ isUnderWay: false, refusal: reasonOf(error) });
     }
   };

@@ -17,6 +17,10 @@ export function draftOf(key: string): Value<string> {
   return draft;
 }
 
+/** After `text` was sent or saved. What the person has typed meanwhile stays. */
+export const settleDraft = (key: string, text: string): void =>
+  draftOf(key).update((draft) => (draft === text ? '' : draft));
+
 /** The same, wherever it is shown. */
 export function useDraft(key: string): [text: string, write: (text: string) => void] {
   const draft = useMemo(() => draftOf(key), [key]);

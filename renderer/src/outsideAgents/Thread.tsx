@@ -28,7 +28,7 @@ import { counted } from '../components/words';
 import { reasonOf } from '../data/answers';
 import { mainProcess } from '../data/mainProcess';
 import { PaceContext } from '../data/store';
-import { useDraft } from '../data/useDraft';
+import { draftOf, useDraft } from '../data/useDraft';
 import { attempt } from '../overlays/toastMessages';
 import { useHasFocus } from '../sessions/useSeen';
 import { readEarlier, useThread } from './agentsData';
@@ -174,7 +174,8 @@ function WritingPlace({ agent }: { agent: PersistentAgentView }): ReactNode {
 function AgentComposer({ agentId, name }: { agentId: string; name: string }) {
   const field = useRef<HTMLTextAreaElement>(null);
   useReadyToType(field, false);
-  const [draft, write] = useDraft(`outside:${agentId}`);
+  const draftKey = `outside:${agentId}`;
+  const [draft, write] = useDraft(draftKey);
   const [links, setLinks] = useState<readonly string[]>([]);
   const [isLinking, setLinking] = useState(false);
   const [refusal, setRefusal] = useState<string>();
@@ -186,7 +187,7 @@ function AgentComposer({ agentId, name }: { agentId: string; name: string }) {
       await mainProcess.persistentAgents.send.mutate({ agentId, text, links: [...links] });
       setLinks([]);
     } catch (error) {
-      write(text);
+      draftOf(draftKey).update((begun) => [text, begun].filter(Boolean).join('\n\n'));
       setRefusal(reasonOf(error));
     }
   };

@@ -29,10 +29,7 @@ export function EntryDialog(props: EntryFormProps) {
 /** Fills a narrow dialog. */
 export function EntryForm(props: EntryFormProps) {
   const { title, verb, verbUnderWay = verb, disabledBecause, onSend, onClose, children } = props;
-  const { refusal, isUnderWay, submit } = useSending(async () => {
-    await onSend();
-    onClose();
-  });
+  const { refusal, isUnderWay, submit } = useSending(onSend, onClose);
   return (
     <form onSubmit={submit}>
       <header className="dialog-head">

@@ -7,12 +7,13 @@ interface RenameFormProps {
   name: string;
   /** Rejects when the name is refused; it then stays, with the reason. */
   onRename: (name: string) => Promise<unknown>;
+  onClose: () => void;
 }
 
 /** Fills a narrow dialog. */
-export function RenameForm({ name: before, onRename }: RenameFormProps) {
+export function RenameForm({ name: before, onRename, onClose }: RenameFormProps) {
   const [name, setName] = useState(before);
-  const { refusal, submit } = useSending(async () => name.trim() && onRename(name.trim()));
+  const { refusal, submit } = useSending(() => onRename(name.trim()), onClose);
   return (
     <form className="dialog-body row-x" onSubmit={submit}>
       <Field

@@ -31,9 +31,12 @@ export async function attempt(work: () => Promise<unknown>): Promise<void> {
   try {
     await work();
   } catch (error) {
-    showToast({ text: reasonOf(error), wayOut: wayOutOf(error) });
+    showRefusal(error);
   }
 }
+
+export const showRefusal = (error: unknown): void =>
+  showToast({ text: reasonOf(error), wayOut: wayOutOf(error) });
 
 export function closeToast(id: number): void {
   void remove(id)?.settle?.();

@@ -1,10 +1,16 @@
 import { type FormEvent, useState } from 'react';
 import { reasonOf } from '../data/answers';
+import { showRefusal } from './toastMessages';
+import { useIsShown } from './useIsShown';
 
-/** For a form: sends it once at a time. When `send` rejects, what was entered stays, with the reason. */
-export function useSending(send: () => Promise<unknown>) {
+/**
+ * For a form: sends it once at a time. When `send` rejects, what was entered stays, with the reason. Somebody who has
+ * closed it meanwhile still learns the reason, and `onSent` closes nothing that they have opened since.
+ */
+export function useSending(send: () => Promise<unknown>, onSent: () => void) {
   const [refusal, setRefusal] = useState<string>();
   const [isUnderWay, setUnderWay] = useState(false);
+  const isShown = useIsShown();
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (isUnderWay) return;
@@ -12,8 +18,10 @@ export function useSending(send: () => Promise<unknown>) {
     setRefusal(undefined);
     try {
       await send();
+      if (isShown()) onSent();
     } catch (error) {
-      setRefusal(reasonOf(error));
+      if (isShown()) setRefusal(reasonOf(error));
+      else showRefusal(error);
     }
     setUnderWay(false);
   };

@@ -21,13 +21,7 @@ export function SessionDialogs() {
     <>
       <Dialog label="Rename the session" className="narrow" isOpen={open?.kind === 'rename'} onClose={close}>
         {session && (
-          <RenameForm
-            name={session.name}
-            onRename={async (name) => {
-              await renameSession(session, name);
-              close();
-            }}
-          />
+          <RenameForm name={session.name} onRename={(name) => renameSession(session, name)} onClose={close} />
         )}
       </Dialog>
       <Dialog label="What the session may use" isOpen={open?.kind === 'tools'} onClose={close}>

@@ -22,13 +22,14 @@ interface EntityEditorProps {
   item: BacklogTaskItem;
   edits: Edits;
   onChange: (edits: Edits) => void;
+  onSaved: (edits: Edits) => void;
   onClose: () => void;
 }
 
 const FIELD_NAMES: Record<TextField, string> = { title: 'Title', summary: 'In one sentence', body: 'Text' };
 
 /** Title, summary and text while the person writes them. */
-export function EntityEditor({ item, edits, onChange, onClose }: EntityEditorProps) {
+export function EntityEditor({ item, edits, onChange, onSaved, onClose }: EntityEditorProps) {
   const [refusal, setRefusal] = useState<string>();
   const open = clashes(edits, item);
   const isUntitled = textNow(item, edits, 'title').trim() === '';
@@ -38,7 +39,7 @@ export function EntityEditor({ item, edits, onChange, onClose }: EntityEditorPro
     try {
       const { id: taskId, project_id: projectId, version: expectedVersion } = item;
       await mainProcess.tasks.update.mutate({ projectId, taskId, expectedVersion, ...patchOf(edits) });
-      onChange({});
+      onSaved(edits);
       onClose();
     } catch (error) {
       setRefusal(reasonOf(error));

@@ -42,7 +42,7 @@ const close = () => goTo(placeOfEntity());
 export function EntityPanel({ item, items, stages }: EntityPanelProps) {
   const whole = useWholeItem(item);
   const links = useIssueLinks(item);
-  const [edits, changeEdits] = useEdits(item);
+  const { edits, change: changeEdits, settle } = useEdits(item);
   const [hasBegun, setBegun] = useState(false);
   // What was left unsaved is still being written.
   const isEditing = hasBegun || Object.keys(edits).length > 0;
@@ -137,7 +137,13 @@ export function EntityPanel({ item, items, stages }: EntityPanelProps) {
         />
       )}
       {isEditing && whole ? (
-        <EntityEditor item={whole} edits={edits} onChange={changeEdits} onClose={() => setBegun(false)} />
+        <EntityEditor
+          item={whole}
+          edits={edits}
+          onChange={changeEdits}
+          onSaved={settle}
+          onClose={() => setBegun(false)}
+        />
       ) : (
         <EntityText item={whole ?? item} />
       )}

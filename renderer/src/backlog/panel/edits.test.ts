@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { clashes, type Edits, keepMine, patchOf, takeTheirs, withEdit } from './edits';
+import { clashes, type Edits, keepMine, patchOf, takeTheirs, withEdit, withoutSaved } from './edits';
 
 const item = { title: 'Tea', summary: null, body: 'Green' };
 
@@ -17,4 +17,11 @@ test('a text that somebody else changed meanwhile waits for a choice, and nothin
   expect(clashes(kept, meanwhile)).toEqual([]);
   expect(patchOf(kept)).toEqual({ title: 'Teas', body: 'Black' });
   expect(patchOf(takeTheirs(edits, 'title'))).toEqual({ body: 'Black' });
+});
+
+test('what was typed while the text before it was saved stays, and is no change by somebody else', () => {
+  const saved = withEdit(withEdit({}, item, 'title', 'Teas'), item, 'body', 'Black');
+  const left = withoutSaved(withEdit(saved, item, 'title', 'Teas and'), saved);
+  expect(patchOf(left)).toEqual({ title: 'Teas and' });
+  expect(clashes(left, { ...item, title: 'Teas', body: 'Black' })).toEqual([]);
 });

@@ -36,6 +36,16 @@ export function takeTheirs(edits: Edits, field: TextField): Edits {
   return others;
 }
 
+/** After `saved` was taken: what the person has typed meanwhile, which goes on from there. */
+export function withoutSaved(edits: Edits, saved: Edits): Edits {
+  const left: Edits = {};
+  for (const field of TEXT_FIELDS) {
+    const [edit, sent] = [edits[field], saved[field]];
+    if (edit && edit.to !== sent?.to) left[field] = { ...edit, from: sent?.to ?? edit.from };
+  }
+  return left;
+}
+
 /** What is sent. The texts that the person did not touch are left to whoever did. */
 export const patchOf = (edits: Edits): Partial<Record<TextField, string>> =>
   Object.fromEntries(Object.entries(edits).map(([field, { to }]) => [field, to]));

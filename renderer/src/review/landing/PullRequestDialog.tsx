@@ -8,6 +8,8 @@ import { counted } from '../../components/words';
 import { mainProcess } from '../../data/mainProcess';
 import { useDraft } from '../../data/useDraft';
 import { Dialog } from '../../overlays/Dialog';
+import { showToast } from '../../overlays/toastMessages';
+import { useIsShown } from '../../overlays/useIsShown';
 import { GitWords } from './GitWords';
 import { gitWordsOf } from './gitWordsOf';
 import { pullRequestPage } from './pullRequest';
@@ -31,6 +33,8 @@ export function PullRequestDialog({ isOpen, onClose, ...request }: PullRequestDi
   );
 }
 
+const NOT_TAKEN = 'The remote did not take the branch. Nothing has changed.';
+
 const wordsSchema = z.object({ title: z.string(), body: z.string() });
 
 type Progress =
@@ -52,6 +56,7 @@ function Request({
   const own = wordsSchema.safeParse(parsedJson(draft)).data;
   const { title, body } = own ?? proposed;
   const change = (part: Partial<typeof proposed>) => write(JSON.stringify({ title, body, ...part }));
+  const isShown = useIsShown();
   const [progress, setProgress] = useState<Progress>({ kind: 'writing' });
 
   const send = async (event: FormEvent) => {
@@ -59,6 +64,7 @@ function Request({
     setProgress({ kind: 'pushing' });
     const next = await push(session.id, { target, title, body });
     setProgress(next);
+    if (next.kind === 'refused' && !isShown()) showToast({ text: NOT_TAKEN });
     if (next.kind === 'pushed' && next.page) window.open(next.page, '_blank', 'noreferrer');
   };
   const whyNot = () => {
@@ -99,9 +105,7 @@ function Request({
 
 function Outcome({ progress }: { progress: Progress }) {
   if (progress.kind === 'refused') {
-    return (
-      <GitWords title="The remote did not take the branch. Nothing has changed." words={progress.words} />
-    );
+    return <GitWords title={NOT_TAKEN} words={progress.words} />;
   }
   if (progress.kind !== 'pushed') return null;
   return (

@@ -8,6 +8,8 @@ import { counted } from '../../components/words';
 import { useValue } from '../../data/store';
 import { goTo } from '../../frame/journey';
 import { Dialog } from '../../overlays/Dialog';
+import { showRefusal } from '../../overlays/toastMessages';
+import { useIsShown } from '../../overlays/useIsShown';
 import { NoProject } from '../../projects/NoProject';
 import { useCurrentProject } from '../../projects/projects';
 import { Refusal } from '../../settings/Refusal';
@@ -51,6 +53,7 @@ function RunForm({ request, projectId, workflows }: RunFormProps) {
   const { workflow, obstacle } = choices;
   const [refusal, setRefusal] = useState<unknown>();
   const [isStarting, setStarting] = useState(false);
+  const isShown = useIsShown();
   const form = useRef<HTMLFormElement>(null);
   useEffect(() => {
     // The dialog was there before the workflows were, and had nothing else to give the focus to.
@@ -67,10 +70,12 @@ function RunForm({ request, projectId, workflows }: RunFormProps) {
     try {
       const item = await startRun(choices.start);
       request.onStarted?.();
-      choices.setWords('');
+      choices.settleWords();
+      if (!isShown()) return;
       close();
       goTo({ view: 'session', item });
     } catch (error) {
+      if (!isShown()) return showRefusal(error);
       setRefusal(error);
       setStarting(false);
     }

@@ -15,7 +15,7 @@ import {
   isHalvoranWorkflowName,
   seedKindOf,
 } from '../../../../shared/types/workflows';
-import { useDraft } from '../../data/useDraft';
+import { settleDraft, useDraft } from '../../data/useDraft';
 import { useSettings } from '../../data/useSettings';
 import type { MenuChoice } from '../../overlays/ChoiceMenu';
 import { useAgentChoices } from '../../starting/useStartChoices';
@@ -34,6 +34,8 @@ interface Changes {
 
 export type RunChoices = ReturnType<typeof useRunChoices>;
 
+const WORDS_DRAFT = 'run:words';
+
 /** Everything that a run begins with: as it usually is, and as the person has changed it. */
 export function useRunChoices(request: RunRequest, projectId: number, workflows: readonly Workflow[]) {
   const [workflowId, setWorkflowId] = useState(request.workflowId);
@@ -42,7 +44,7 @@ export function useRunChoices(request: RunRequest, projectId: number, workflows:
   // What was begun elsewhere is kept there, and whoever came with an idea wants no other.
   const hasSeeds = request.ideaIds ?? request.taskIds ?? request.findingIds;
   const given = useState(request.words ?? '');
-  const draft = useDraft('run:words');
+  const draft = useDraft(WORDS_DRAFT);
   const [words, setWords] = request.words === undefined && !hasSeeds ? draft : given;
   const settings = useSettings();
   const agents = useAgentChoices().filter(({ id }) => isWorkflowLaunchableRuntime(id));
@@ -96,6 +98,8 @@ export function useRunChoices(request: RunRequest, projectId: number, workflows:
             ? undefined // whatever is installed, a script plays the agents
             : obstacleOf(staffing, agents),
     setWords,
+    /** Once the run has begun with them. */
+    settleWords: () => settleDraft(WORDS_DRAFT, words),
     chooseWorkflow: ({ id }: Workflow) => {
       setWorkflowId(id);
       setChanges({});

@@ -12,6 +12,8 @@ import {
 import { reasonOf } from '../../data/answers';
 import { mainProcess } from '../../data/mainProcess';
 import { goTo } from '../../frame/journey';
+import { showToast } from '../../overlays/toastMessages';
+import { useIsShown } from '../../overlays/useIsShown';
 import { targetsOf } from '../columns';
 import { placeOfConnection } from '../connections';
 import { PROPOSED } from '../crossings';
@@ -47,6 +49,7 @@ export function useConnecting(projectId: number) {
   const [isBusy, setBusy] = useState(false);
   const [refusal, setRefusal] = useState<string>();
 
+  const isShown = useIsShown();
   const targets = targetsOf(scope?.states ?? [], columns);
   const coming = arriving(scope?.issues ?? [], chosen, targets);
   const linked = pairs.filter(({ isSame }) => isSame);
@@ -58,7 +61,9 @@ export function useConnecting(projectId: number) {
     try {
       await task();
     } catch (error) {
-      setRefusal(withoutOrigin(reasonOf(error)));
+      const reason = withoutOrigin(reasonOf(error));
+      if (isShown()) setRefusal(reason);
+      else showToast({ text: reason });
     }
     setBusy(false);
   };
@@ -85,6 +90,7 @@ export function useConnecting(projectId: number) {
       })),
     });
     await tracker.updateSettings.mutate({ connectionId, contentSyncMode, archiveSyncMode });
+    if (!isShown()) return;
     connecting.set(undefined);
     goTo(placeOfConnection({ id: connectionId, projectId }));
   };

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { WorkflowDefinition } from '../../../../shared/types/workflows';
 import { parsedJson } from '../../../../shared/utils/parsedJson';
-import { draftOf, useDraft } from '../../data/useDraft';
+import { settleDraft, useDraft } from '../../data/useDraft';
 import { isSameDefinition } from './comparison';
 
 /** What the screen cannot do without. A draft may be wrong in every other way: that is what it is for. */
@@ -33,8 +33,7 @@ export function useDefinitionDraft(key: string, saved: WorkflowDefinition) {
     isChanged: !isSameDefinition(draft, saved),
     change: (next: WorkflowDefinition) => write(isSameDefinition(next, saved) ? '' : JSON.stringify(next)),
     discard: () => write(''),
-    /** After it was saved. What the person has typed meanwhile stays. */
-    settle: () => draftOf(key).get() === text && write(''),
+    settle: () => settleDraft(key, text),
   };
 }
 

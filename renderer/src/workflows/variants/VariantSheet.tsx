@@ -59,10 +59,8 @@ export function VariantSheet({ workflow, variant, definition, projectId }: Varia
       <Dialog label="Rename the variant" className="narrow" isOpen={asked === 'rename'} onClose={done}>
         <RenameForm
           name={variant.label}
-          onRename={async (label) => {
-            await changeVariant(variant, { label });
-            done();
-          }}
+          onRename={(label) => changeVariant(variant, { label })}
+          onClose={done}
         />
       </Dialog>
       {asked === 'delete' && (
