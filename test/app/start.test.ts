@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
@@ -116,13 +116,20 @@ test('a second start on the same data leaves it to the first', async () => {
   await expect(startApp({ dataDirectory })).rejects.toThrow('runs on this data directory already');
 });
 
-test('the window ends with the program, even when that is killed', async () => {
-  const app = await startApp();
+test('the window and a login shell that hangs end with the program, even when that is killed', async () => {
+  const home = temporaryFolder();
+  const lock = join(home, 'lock');
+  writeFileSync(
+    join(home, '.bashrc'),
+    `trap 'rm ~/lock; exit' HUP; touch ~/lock\nwhile :; do sleep 0.05; done\n`,
+  );
+  const app = await startApp({ env: { HOME: home, SHELL: '/bin/bash' } });
   const [port] = readFileSync(join(app.dataDirectory, 'browser/DevToolsActivePort'), 'utf8').split('\n');
   const isThere = () => fetch(`http://127.0.0.1:${port}/json/version`).then(Boolean, () => false);
-  expect(await isThere()).toBe(true);
+  expect([await isThere(), existsSync(lock)]).toEqual([true, true]);
   await app.kill();
   await eventually(isThere).toBe(false);
+  await eventually(() => existsSync(lock)).toBe(false);
 });
 
 test('a page that crashes comes back and reaches the program again', async () => {

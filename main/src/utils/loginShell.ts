@@ -11,7 +11,7 @@ const MARK = '__HALVORAN_PATH__';
 // An external program prints it: the shells' own commands disagree, and fish keeps PATH as a list.
 const PRINT_PATH = `/bin/sh -c 'printf "${MARK}%s${MARK}" "$PATH"'`;
 
-const CLEANING_UP_MS = 3000;
+const CLEANING_UP_S = 3;
 
 /** The shell the user has chosen, or the usual one of the platform. */
 export function userShell(): string {
@@ -31,9 +31,13 @@ export async function askLoginShell(timeoutMs: number): Promise<string | null> {
     // Unlike a pipe, a file also takes what start-up files print once this program has ended, and they can finish.
     stdio: ['ignore', output, 'ignore'],
   });
-  const ended = new Promise((resolve) => probe.on('exit', resolve).on('error', resolve));
-  const isOverdue = await Promise.race([ended, wait(timeoutMs, 'overdue', { ref: false })]);
-  if (isOverdue === 'overdue') void endPolitely(probe);
+  const ended = new Promise<false>((resolve) => {
+    for (const end of ['exit', 'error']) probe.on(end, () => resolve(false));
+  });
+  const watcher = probe.pid ? watchOver(probe) : undefined;
+  const isOverdue = await Promise.race([ended, wait(timeoutMs, true, { ref: false })]);
+  if (isOverdue) watcher?.stdin?.end();
+  else watcher?.kill();
   const answer = readAnswer(readWhole(output));
   closeSync(output);
   return answer;
@@ -64,18 +68,14 @@ function readAnswer(printed: string): string | null {
   return answer && rest !== undefined ? answer : null;
 }
 
-/** As a terminal that closes does. Start-up files hold locks, and take them away when they may clean up. */
-async function endPolitely(probe: ChildProcess): Promise<void> {
-  signalGroup(probe, 'SIGHUP'); // alone: a second signal would end the cleaning up
-  await wait(CLEANING_UP_MS, undefined, { ref: false });
-  signalGroup(probe, 'SIGKILL');
-}
-
-function signalGroup({ pid }: ChildProcess, signal: NodeJS.Signals): void {
-  if (!pid) return;
-  try {
-    process.kill(-pid, signal);
-  } catch {
-    // It ended by itself.
-  }
+/**
+ * Waits until its standard input ends, which it also does when this program is killed, and then ends the shell as a
+ * terminal that closes does. Start-up files hold locks, and take them away when they may clean up.
+ */
+function watchOver({ pid }: ChildProcess): ChildProcess {
+  const group = `-- -${pid}`;
+  // One signal alone at first: a second would end the cleaning up.
+  const script = `read _; kill -s HUP ${group} && sleep ${CLEANING_UP_S} && kill -s KILL ${group}`;
+  // Ctrl-C must not reach it, for then the shell would stay.
+  return spawn('/bin/sh', ['-c', script], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] });
 }
