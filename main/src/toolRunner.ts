@@ -25,5 +25,5 @@ const couldNotRun = (cause: NodeJS.ErrnoException): RunEnd => ({
 });
 
 process.on('disconnect', () => process.exit());
-// They reach the whole terminal, and the main process may need git until it has quit.
+// On Windows they reach the whole terminal, and the main process may need git until it has quit.
 for (const signal of ['SIGINT', 'SIGHUP'] as const) process.on(signal, () => {});

@@ -2,7 +2,7 @@ import type { AppServices } from '../ipc/services';
 import { readWorktreeDiff } from '../ipc/sessionGit/worktreeDiff';
 import { emitGuarded, gitStatusEvents } from '../orchestrator/rpc/events';
 import { watchGitFolder } from '../services/fileWatch';
-import { resolveGitRefToSha } from '../services/git';
+import { landingsEnded, resolveGitRefToSha } from '../services/git';
 import { GitFileWatcher } from '../services/gitFileWatcher';
 import { GitStatusManager } from '../services/gitStatusManager';
 import { runToolsWith } from '../utils/commandRunner';
@@ -65,6 +65,7 @@ export function followWorktrees(services: AppServices): BootHooks {
       runToolsWith(new ToolRunner(shippedFile('toolRunner.js')));
       for (const { id, worktree_path } of databaseService.getAllSessions()) follow(id, worktree_path);
     },
+    settle: landingsEnded,
     stop() {
       gitStatusManager.stopPolling();
       watcher.stopAll();

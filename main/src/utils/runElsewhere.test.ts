@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { builtProgram } from '../../../test/build';
@@ -46,9 +46,11 @@ test('a tool that another process runs ends as it would here', async () => {
   await expect(running).rejects.toMatchObject({ name: 'AbortError' });
   await expect.poll(() => isAlive(read('pid'))).toBe(false);
 
-  const lost = runner.run(shell('sleep 1'));
+  const lost = runner.run(shell('echo $$ > lost; sleep 60; :', { directory: folder }));
+  await expect.poll(() => existsSync(join(folder, 'lost')) && read('lost')).toBeGreaterThan(0);
   process.kill(read('runner'), 'SIGKILL');
   expect(await lost).toMatchObject({ isDone: false, killed: true });
+  await expect.poll(() => isAlive(read('lost'))).toBe(false);
   expect(runner.isAlive).toBe(false);
 });
 

@@ -5,6 +5,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import type { RunEnd, ToolRun } from './captureRun';
 import { hostApplication } from './hostApplication';
+import { killTree } from './processTree';
 import { withoutSpawnMarker } from './spawnMarker';
 
 /** Without a run, the one of this id is to end. */
@@ -32,9 +33,11 @@ export class ToolRunner {
       execArgv: [],
       serialization: 'advanced',
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+      // Ctrl-C in a terminal must not cut git off in the middle of a merge, and what runs there can be ended together.
+      detached: process.platform !== 'win32',
     });
     this.child.on('message', ({ id, end }: RunAnswer) => this.settle(id, end));
-    const end = () => this.end();
+    const end = () => void this.end();
     this.child.on('error', end).on('disconnect', end);
     this.child.unref();
     this.child.channel?.unref();
@@ -74,10 +77,12 @@ export class ToolRunner {
     if (this.waiting.size === 0) this.child.channel?.unref();
   }
 
-  /** Whatever was under way may have been half done, and nobody knows. */
-  private end(): void {
+  /** Nobody hears of what is under way any more, so it ends before it counts as failed. */
+  private async end(): Promise<void> {
+    const lost = [...this.waiting.keys()];
+    if (lost.length > 0 && this.child.pid) await killTree(this.child.pid, { posixGroupMode: 'root' });
     const cause = new Error('The process that ran it has ended.');
-    for (const id of [...this.waiting.keys()]) {
+    for (const id of lost) {
       this.settle(id, { stdout: '', stderr: '', isDone: false, killed: true, cause });
     }
   }

@@ -13,6 +13,11 @@ export class SerialQueues<Key> {
     return queue;
   }
 
+  /** Ends once no queue has anything to do. */
+  async idle(): Promise<void> {
+    await Promise.all([...this.queues.values()].map((queue) => queue.onIdle()));
+  }
+
   /** For keys that come and go. Whoever needs the queue again gets a new one. */
   forgetIdle(key: Key): void {
     const queue = this.queues.get(key);

@@ -22,6 +22,7 @@ export { listAbandonedLandings, listBegunRemovals } from './cutOffWork';
 export { getDiffGroups } from './diffGroups';
 export { mergeOntoBranch, mergeOntoMain, squashOntoMain } from './landing';
 export { LandingError, LandingStopped, MergeConflictError, PushError } from './landingErrors';
+export { landingsEnded } from './landingOrder';
 export { generateMergeCommands, generateSquashCommands } from './landingRecipes';
 export { getRemoteUrlAndBranch, gitPush } from './push';
 export {

@@ -10,3 +10,6 @@ export function inLandingOrder<Result>(
 ): Promise<Result> {
   return queues.of(`${projectPath}\0${branch}`).add(work);
 }
+
+/** For a quit, which would otherwise leave half of the files in the project. */
+export const landingsEnded = (): Promise<void> => queues.idle();
