@@ -9,7 +9,7 @@ import { useFileNames } from '../chat/useFileNames';
 import { EntryError } from '../components/basics/EntryError';
 import { StartDialog, StartOption } from '../components/start/StartDialog';
 import { useValue, Value } from '../data/store';
-import { useDraft } from '../data/useDraft';
+import { settleDraft, useDraft } from '../data/useDraft';
 import { goTo } from '../frame/journey';
 import { START_DRAFT } from '../frame/startDraft';
 import { addProjectAction } from '../projects/ProjectMenu';
@@ -68,7 +68,7 @@ export function StartSession() {
     openRunStart({
       words: withFiles(draft, files.paths),
       onStarted: () => {
-        write('');
+        settleDraft(START_DRAFT, draft);
         files.put([]);
       },
     });

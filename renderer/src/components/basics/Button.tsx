@@ -30,7 +30,8 @@ export function Button({
   const isDisabled = disabledBecause !== undefined;
   const refuse = (event: MouseEvent) => {
     event.preventDefault();
-    if (disabledBecause) showToast({ text: disabledBecause });
+    const isSecondOfTwo = event.detail > 1; // the first has begun what now stands in the way
+    if (disabledBecause && !isSecondOfTwo) showToast({ text: disabledBecause });
   };
   const isUnderWay = useRef(false);
   const press = async (event: MouseEvent<HTMLButtonElement>) => {
