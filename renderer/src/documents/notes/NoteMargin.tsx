@@ -69,7 +69,7 @@ export function NoteMargin(props: NoteMarginProps) {
       })}
       {last?.status === 'failed' && (
         <p className="mid">
-          Round {last.round} changed nothing: {last.error}. Your notes are still here.
+          Round {last.round} changed nothing: {last.error?.replace(/\.$/, '')}. Your notes are still here.
         </p>
       )}
       {comments

@@ -99,7 +99,8 @@ const sendLooseNotes = ({ count, words }: NonNullable<GateNotes['loose']>): Gate
 function aboutNotes({ unsentCount, isRevising, loose }: GateNotes): string | undefined {
   if (isRevising) return 'The text is being changed as you asked';
   if (unsentCount > 0 && loose) return 'Your notes on the other texts can go after them';
-  return unsentCount > 0 || loose ? 'Other answers leave them unsent' : undefined;
+  const count = unsentCount || loose?.count;
+  return count ? `Other answers leave ${count === 1 ? 'it' : 'them'} unsent` : undefined;
 }
 
 function whatRejectingDoes({ source }: ReviewItem): string | undefined {
