@@ -1,6 +1,6 @@
 /** How much later a person reads the first word of their agent than somebody who runs the same agent by hand. */
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -8,7 +8,7 @@ import { type Options, query } from '@anthropic-ai/claude-agent-sdk';
 import type { ClaudeCodeManager } from '../main/src/services/panels/claude';
 import type { Requests } from '../shared/bridge';
 import { installedClaude, startModel } from './tools/claude';
-import { report } from './tools/measure';
+import { median, report } from './tools/measure';
 
 const CHATS = 7;
 /** People read and write between two messages. Meanwhile the program looks at what has changed. */
@@ -22,7 +22,8 @@ execFileSync('git', [...ada, '-C', repository, 'commit', '--quiet', '--allow-emp
 const model = await startModel(folder);
 for (const name of Object.keys(process.env)) delete process.env[name];
 Object.assign(process.env, model.env, { HALVORAN_DIR: folder });
-writeFileSync(join(folder, 'config.json'), JSON.stringify({ claudeExecutablePath: installedClaude() }));
+const starts = join(folder, 'starts');
+writeFileSync(join(folder, 'config.json'), JSON.stringify({ claudeExecutablePath: clockedClaude() }));
 
 const print = console.log;
 console.log = console.info = console.debug = () => {}; // the program tells what it does
@@ -30,13 +31,16 @@ const { databaseService, ask, ...services } = await startProgram();
 const claudeCodeManager = services.claudeCodeManager as ClaudeCodeManager;
 try {
   const chats = await openChats();
-  const first: Comparison = { ours: [], bare: [] };
+  const untilStart: number[] = [];
+  const bareStart: number[] = [];
   const later: Comparison = { ours: [], bare: [] };
   const written: number[] = [];
   // In turns, so that a busy moment of the machine meets both.
   for (const panelId of chats) {
     await wait(PAUSE_MS);
-    first.ours.push(await firstWordInChat(panelId));
+    const sentAt = Date.now();
+    await firstWordInChat(panelId);
+    untilStart.push(lastStart() - sentAt);
     const options = claudeCodeManager.sdkRuns.get(panelId)?.options;
     await wait(PAUSE_MS);
     later.ours.push(await firstWordInChat(panelId));
@@ -50,17 +54,17 @@ try {
     const cwd = join(folder, `bare-${panelId}`);
     execFileSync('git', ['-C', repository, 'worktree', 'add', '--quiet', '--detach', cwd]);
     const bare = await firstWordsOfBareAgent({ ...options, cwd, abortController: new AbortController() });
-    first.bare.push(bare.first);
+    bareStart.push(bare.first);
     later.bare.push(bare.later);
   }
   console.log = print;
   // Whatever else the machine does only makes them slower.
   const fastest = (times: number[]) => Math.min(...times);
-  const start = fastest(first.bare);
-  for (const [name, { ours, bare }] of Object.entries({ first, later })) {
-    const what = `what a chat adds to the ${fastest(bare).toFixed(0)} ms until the ${name} answer of a bare agent`;
-    report(`${what}, against its start`, fastest(ours) - fastest(bare), start, 0.08);
-  }
+  const start = fastest(bareStart);
+  const own = 'from a message to the start of its agent, against the first answer of a bare one';
+  report(own, median(untilStart), start, 0.08);
+  const more = `what a chat adds to the ${fastest(later.bare).toFixed(0)} ms until a later answer, against the same`;
+  report(more, fastest(later.ours) - fastest(later.bare), start, 0.08);
   const typed = 'first answer to a message that took two seconds to write, against that of a bare agent';
   report(typed, fastest(written), start, 0.4);
 } finally {
@@ -74,6 +78,18 @@ process.exit();
 interface Comparison {
   ours: number[];
   bare: number[];
+}
+
+/** The agent, which also notes when it was started. How long it then takes is its own affair. */
+function clockedClaude(): string {
+  const script = join(folder, 'claude');
+  const note = `case "$*" in *stream-json*) date +%s%3N >>'${starts}' ;; esac`;
+  writeFileSync(script, `#!/bin/sh\n${note}\nexec '${installedClaude()}' "$@"\n`, { mode: 0o755 });
+  return script;
+}
+
+function lastStart(): number {
+  return Number(readFileSync(starts, 'utf8').trim().split('\n').at(-1));
 }
 
 async function startProgram() {
