@@ -16,6 +16,7 @@ import {
   isProgressNoise,
   isRetryNotice,
   readResult,
+  textUnderWay,
 } from './agentMessages';
 import { trackBackgroundTasks } from './backgroundTasks';
 import { modelUnavailableFallback } from './modelFallback';
@@ -59,6 +60,7 @@ export class AgentMessageReader {
     }
     const { turn } = run;
     run.hear();
+    run.unfinishedText = textUnderWay(message, run.unfinishedText);
     trackBackgroundTasks(message, run.tasks);
     if (!run.tools) this.noteTools(run, message);
     this.noteConversation(run, message);

@@ -261,8 +261,10 @@ export class AgentTurns {
   }
 
   private showCrash(run: SdkRun, failure: unknown): void {
-    const { turn, isEnding, identity } = run;
+    const { turn, isEnding, identity, unfinishedText } = run;
     if (!turn || isEnding || identity.isRunTurn) return;
+    if (unfinishedText)
+      this.deps.reader.publish(run, buildAssistantTextEvent(unfinishedText, run.options.model));
     this.deps.reader.publish(run, resultOfCrash(failure, Date.now() - turn.submitTs));
   }
 

@@ -62,6 +62,8 @@ export class SdkRun {
   isKnownAtWork = false;
   /** Inputs of the tool calls under way, by their ids. */
   readonly toolInputs = new Map<string, unknown>();
+  /** The text that it is writing, until it comes as a whole message. */
+  unfinishedText = '';
 
   private current: ProcessState = { name: 'starting' };
   private silence: NodeJS.Timeout | undefined;

@@ -6,6 +6,7 @@ import { eventually, recordingLogger, temporaryFolder } from '../../../../../tes
 import { answersToolCall, type ScriptedBlock } from '../../../../../test/model/scriptedModel';
 import { ModelAvailabilityService } from '../../modelAvailabilityService';
 import { SdkSessionTerminalError } from './claudeCodeManager';
+import type { SdkQuery } from './sdkQuery';
 
 const bash = (command: string, more = {}): ScriptedBlock[] => [
   { type: 'tool', name: 'Bash', input: { command, description: 'work', ...more } },
@@ -94,6 +95,25 @@ test('a chat shows its failure and goes on with the same conversation', async ()
   expect(lane.manager.sdkRuns.size).toBe(0);
   expect(await lane.chat('third', { isResume: true })).toEqual({ resultText: 'answer to third' });
   expect(JSON.stringify(lane.model.requests.at(-1)?.body.messages)).toContain('answer to first');
+});
+
+test('what an agent was writing when it was killed stays in the chat', async () => {
+  const piece = (event: object) => ({ type: 'stream_event', event, parent_tool_use_id: null });
+  const write = (text: string) => piece({ type: 'content_block_delta', delta: { type: 'text_delta', text } });
+  const answer = { role: 'assistant', id: 'one', content: [{ type: 'text', text: 'It is dry.' }] };
+  const query = async function* () {
+    yield piece({ type: 'content_block_start' });
+    yield write('It is dry.');
+    yield { type: 'assistant', message: answer, parent_tool_use_id: null };
+    yield piece({ type: 'content_block_start' });
+    yield write('I water ');
+    yield write('the');
+    throw new Error('killed');
+  };
+  const lane = await claudeLane(() => 'unused', { loadQuery: async () => query as unknown as SdkQuery });
+  await lane.chat('How is the tea?');
+  const said = lane.stored(lane.chatRunId).filter(({ type }) => type === 'assistant');
+  expect(said.map(({ payload }) => payload.message.content[0].text)).toEqual(['It is dry.', 'I water the']);
 });
 
 test('a chat tells that the model does not answer, and keeps nothing of it', async () => {
