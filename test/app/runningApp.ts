@@ -149,7 +149,8 @@ class Program {
     for (const start = Date.now(); Date.now() - start < STARTING_MS; await wait(20)) {
       if (this.child.exitCode !== null) this.fail('It has ended');
       const [port, path] = existsSync(this.portFile) ? readFileSync(this.portFile, 'utf8').split('\n') : [];
-      if (port && path) return `ws://127.0.0.1:${port}${path}`;
+      // Whoever joins while the first page is being loaded can make it stand still for ever.
+      if (port && path && (await hasLoadedPage(port))) return `ws://127.0.0.1:${port}${path}`;
     }
     return this.fail('Its browser did not start in time');
   }
@@ -165,4 +166,10 @@ class Program {
   kill(): void {
     this.child.kill('SIGKILL');
   }
+}
+
+async function hasLoadedPage(port: string): Promise<boolean> {
+  const answer = await fetch(`http://127.0.0.1:${port}/json/list`).catch(() => undefined);
+  const pages = (await answer?.json()) as { title: string }[] | undefined;
+  return pages?.some(({ title }) => title === 'Halvoran') ?? false;
 }
