@@ -93,6 +93,23 @@ test('what the page shows before its script has run stays in its place', async (
   expect(await places()).toEqual(drawn);
 });
 
+test('what is typed before the page is there stands in the conversation that it opens', async () => {
+  const { databaseService, addSession } = await workspace();
+  await addSession('fix-login');
+  const { name } = databaseService.getDb();
+  databaseService.close();
+  const { page } = await startApp({ dataDirectory: dirname(name) });
+  await page.getByRole('navigation', { name: 'Sessions' }).getByText('fix-login').click();
+  const field = page.getByPlaceholder(/^Message/);
+  await field.fill('Tea');
+  await page.route('**/index-*.js', async (route) => {
+    await page.keyboard.type(' or 2 coffees');
+    await route.continue();
+  });
+  await page.reload();
+  await eventually(() => field.inputValue()).toBe('Tea or 2 coffees');
+});
+
 test('nothing flashes up before the first steps', async () => {
   const { page } = await startApp();
   const firstSteps = page.getByRole('dialog', { name: 'First steps' });
