@@ -67,7 +67,6 @@ function computer(letters: (typeof LETTERS)[number], file: string = letters) {
   opened.push(service);
   service.createProject('Shop', `/${file}`);
   const db = service.getDb();
-  db.exec('PRAGMA wal_autocheckpoint = 0'); // when the disk is waited for says nothing about who writes
   const router = new TaskChangeRouter(db);
   const device = cloud.devices[LETTERS.indexOf(letters)]!;
   const client = new SyncHttpClient({

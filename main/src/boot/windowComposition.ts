@@ -22,7 +22,7 @@ import { mainWindow, WindowManager } from '../windowManager';
 import type { BootHooks } from './bootStep';
 
 /** Opens the guarded window with the RPC tree behind it. The last step of the start. */
-export async function openMainWindow(services: AppServices, hooks: readonly BootHooks[]): Promise<void> {
+export async function openMainWindow(services: AppServices, hooks: readonly BootHooks[]): Promise<BootHooks> {
   const { shell, logger } = services;
   const isDevelopment = !isPackaged();
   const stateDir = getHalvoranDirectory();
@@ -83,4 +83,9 @@ export async function openMainWindow(services: AppServices, hooks: readonly Boot
     mainWindow.focus();
   });
   await windows.createWindow();
+  return {
+    /** The page does now what it had put off in case the person calls it back. Later nobody would hear of it. */
+    pause: () =>
+      mainWindow?.page.mainFrame.executeJavaScript("dispatchEvent(new Event('pagehide'))").catch(() => {}),
+  };
 }

@@ -7,7 +7,12 @@ import { resolveShortcut } from '../../../shared/types/keyboardShortcuts';
 import { recordingLogger, temporaryFolder } from '../../../test/builders';
 import { getHalvoranDirectory, setHalvoranDirectory } from '../utils/halvoranDirectory';
 import { setHostApplication } from '../utils/hostApplication';
-import { clearShellPathCache, getShellPath, setAdditionalPathsSource } from '../utils/shellPath';
+import {
+  clearShellPathCache,
+  getShellPath,
+  setAdditionalPathsSource,
+  shellPathKnown,
+} from '../utils/shellPath';
 import { ConfigManager, readTelemetryConfigSync } from './configManager';
 import { settingsPath } from './settings';
 
@@ -143,6 +148,7 @@ test('naming the additional folders, even without a value, has the PATH put toge
     return manager.getAdditionalPaths();
   });
   clearShellPathCache();
+  await shellPathKnown(); // which has it put together once more
   for (const update of [{}, { verbose: true }, { additionalPaths: ['/opt/mine', 7 as never] }]) {
     await manager.updateConfig(update);
     getShellPath();

@@ -8,6 +8,7 @@ import './gallery.css';
 const scene = location.hash.slice(1);
 window.addEventListener('hashchange', () => location.reload());
 
-createRoot(document.getElementById('root') as HTMLElement).render(
-  <StrictMode>{scene ? <SampleApplication scene={scene} /> : <Gallery />}</StrictMode>,
-);
+const root = document.getElementById('root') as HTMLElement;
+root.style.removeProperty('visibility'); // the document hides it until it knows of a project
+
+createRoot(root).render(<StrictMode>{scene ? <SampleApplication scene={scene} /> : <Gallery />}</StrictMode>);
