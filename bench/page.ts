@@ -51,6 +51,7 @@ async function* talk(): AsyncIterable<string> {
 
 async function measureLongChats(page: Page): Promise<void> {
   await page.getByRole('button', { name: /^\d+ more$/ }).click(); // the rail shows only the newest at first
+  await wait(3000); // until the program has done what it puts off at its start
   const times: Record<number, number[]> = { [SHORT]: [], [LONG]: [] };
   for (let chat = 0; chat < CHATS_OF_A_LENGTH; chat++) {
     for (const length of [SHORT, LONG]) {
