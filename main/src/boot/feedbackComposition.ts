@@ -5,7 +5,7 @@ import { FeedbackRouter } from '../orchestrator/feedbackRouter';
 import { setRevisionLauncher } from '../orchestrator/rpc/routers/feedback';
 import { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
 import { isDemoBootActive } from '../services/demo/demoBoot';
-import { askClaudeOnce, findClaudeExecutable } from '../services/panels/claude';
+import { askClaudeWithoutTools, findClaudeExecutable } from '../services/panels/claude';
 import type { BootHooks } from './bootStep';
 import { askLoneCodex } from './loneCodex';
 
@@ -17,7 +17,7 @@ export function createFeedback(services: AppServices): BootHooks {
   const quitting = new AbortController();
   const askAgent = makeRevisionQuery({
     askCodex: (question) => askLoneCodex(services, question),
-    askClaude: askClaudeOnce,
+    askClaude: askClaudeWithoutTools,
     claudeExecutablePath: () => findClaudeExecutable(configManager.getConfig().claudeExecutablePath),
     signal: quitting.signal,
   });

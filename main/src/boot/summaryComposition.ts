@@ -13,7 +13,7 @@ import {
 } from '../orchestrator/sessionSummary';
 import { isDemoBootActive } from '../services/demo/demoBoot';
 import { AGENT_LANES, isPtyLane } from '../services/panelLanes';
-import { askClaudeOnce, findClaudeExecutable } from '../services/panels/claude';
+import { askClaudeWithoutTools, findClaudeExecutable } from '../services/panels/claude';
 import type { BootHooks } from './bootStep';
 import { askLoneCodex } from './loneCodex';
 
@@ -35,7 +35,7 @@ export function summarizeSessions(services: AppServices): BootHooks {
     isEnabled: () => configManager.isSessionSummaryEnabled() && !isDemoBootActive(),
     summarize: makeSessionSummarizer({
       askCodex: (question) => askLoneCodex(services, question),
-      askClaude: askClaudeOnce,
+      askClaude: askClaudeWithoutTools,
       modelId: resolveModelAlias('haiku'),
       claudeExecutablePath: () => findClaudeExecutable(configManager.getConfig().claudeExecutablePath),
     }),

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { askClaudeOnce } from '../../services/panels/claude';
+import type { askClaudeWithoutTools } from '../../services/panels/claude';
 import type { CodexAnswer, CodexQuestion } from '../../services/panels/codex/codexQuestion';
 import { inEmptyFolder } from '../../utils/emptyFolder';
 import type { RevisionDeps } from './revisionWorker';
@@ -13,7 +13,7 @@ const jsonSchema = z.toJSONSchema(answerSchema, { target: 'draft-7' });
 export interface RevisionQueryDeps {
   /** Undefined where Claude is the one to ask. */
   askCodex: (question: Omit<CodexQuestion, 'cwd'>) => Promise<CodexAnswer | undefined>;
-  askClaude: typeof askClaudeOnce;
+  askClaude: typeof askClaudeWithoutTools;
   /** Read for each question, as the user may change it. */
   claudeExecutablePath: () => string | undefined;
   signal: AbortSignal;
@@ -33,12 +33,6 @@ export function makeRevisionQuery({
           ...question,
           options: {
             cwd,
-            allowedTools: [],
-            tools: [],
-            disallowedTools: ['mcp__*'],
-            settingSources: [],
-            strictMcpConfig: true,
-            mcpServers: {},
             outputFormat: { type: 'json_schema', schema: jsonSchema },
             pathToClaudeCodeExecutable: deps.claudeExecutablePath(),
           },

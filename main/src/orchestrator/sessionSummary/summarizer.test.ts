@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { askClaudeOnce, type OneShotQuestion, type SdkQuery } from '../../services/panels/claude';
+import { askClaudeWithoutTools, type OneShotQuestion, type SdkQuery } from '../../services/panels/claude';
 import { mergeSegmentsToCap, type SpokenTurn } from './segments';
 import { makeSessionSummarizer } from './summarizer';
 import { HISTORY_SENTENCE_CAP, parseSummaryResponse, SUMMARY_FIELD_MAX_CHARS } from './summaryResponse';
@@ -15,7 +15,7 @@ function summarizer(blocks: object[]) {
     yield { type: 'result', subtype: 'success', is_error: false, total_cost_usd: 0.002 };
   });
   const askClaude = (question: OneShotQuestion) =>
-    askClaudeOnce({ ...question, loadQuery: async () => query as unknown as SdkQuery });
+    askClaudeWithoutTools({ ...question, loadQuery: async () => query as unknown as SdkQuery });
   const summarize = makeSessionSummarizer({
     askCodex: async () => undefined,
     askClaude,

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../shared/utils/isRecord';
-import type { askClaudeOnce } from '../../services/panels/claude';
+import type { askClaudeWithoutTools } from '../../services/panels/claude';
 import type { CodexAnswer, CodexQuestion } from '../../services/panels/codex/codexQuestion';
 import { mergeSegmentsToCap, SITTINGS_PER_SUMMARY, type Sitting } from './segments';
 import { buildSummaryPrompt } from './summaryPrompt';
@@ -10,7 +10,7 @@ const TIMEOUT_MS = 60_000;
 export interface SessionSummarizerDeps {
   /** Undefined where Claude is the one to ask. */
   askCodex: (question: Omit<CodexQuestion, 'cwd'>) => Promise<CodexAnswer | undefined>;
-  askClaude: typeof askClaudeOnce;
+  askClaude: typeof askClaudeWithoutTools;
   modelId: string;
   /** Read for each question, as the user may change it. */
   claudeExecutablePath: () => string | undefined;
@@ -48,12 +48,6 @@ export function makeSessionSummarizer(deps: SessionSummarizerDeps): Summarize {
       options: {
         model: deps.modelId,
         maxTurns: 1,
-        allowedTools: [],
-        tools: [],
-        disallowedTools: ['mcp__*'],
-        settingSources: [],
-        strictMcpConfig: true,
-        mcpServers: {},
         pathToClaudeCodeExecutable: deps.claudeExecutablePath(),
       },
     });

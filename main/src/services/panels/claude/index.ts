@@ -41,5 +41,11 @@
 export { ClaudeCodeManager, SdkSessionTerminalError } from './claudeCodeManager';
 export type { ClaudeCollaborators } from './claudeCollaborators';
 export { ClaudePanelManager } from './claudePanelManager';
-export { askClaudeOnce, type OneShotAnswer, OneShotFailure, type OneShotQuestion } from './oneShotQuery';
+export {
+  askClaudeOnce,
+  askClaudeWithoutTools,
+  type OneShotAnswer,
+  OneShotFailure,
+  type OneShotQuestion,
+} from './oneShotQuery';
 export { findClaudeExecutable, loadSdkQuery, resolveClaudeExecutablePath, type SdkQuery } from './sdkQuery';

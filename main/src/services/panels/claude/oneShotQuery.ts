@@ -48,6 +48,20 @@ export function askClaudeOnce(question: OneShotQuestion): Promise<OneShotAnswer>
   return ask(question, loadQuery());
 }
 
+/** Asks an agent that sees nothing but the question. */
+export function askClaudeWithoutTools({ options, ...question }: OneShotQuestion): Promise<OneShotAnswer> {
+  return askClaudeOnce({ ...question, options: { ...options, ...WITHOUT_TOOLS } });
+}
+
+const WITHOUT_TOOLS = {
+  allowedTools: [],
+  tools: [],
+  disallowedTools: ['mcp__*'],
+  settingSources: [],
+  strictMcpConfig: true,
+  mcpServers: {},
+} satisfies Partial<Options>;
+
 async function ask(
   { prompt, options, timeoutMs, signal, onMessage }: OneShotQuestion,
   loading: Promise<SdkQuery>,
