@@ -37,7 +37,7 @@ export function setupEventListeners(services: AppServices): BootHooks {
     (message) => pushToPage('session:output', message),
     (words) => pushToPage(`halvoran:words:${words.panelId}`, words),
   );
-  const sendOutput = (piece: SessionOutputRecord) => output.take(piece);
+  const sendOutput = (piece: SessionOutputRecord) => output.take(piece.panelId, piece);
   const turns = new ChatTurns(extendServices(services, { sendOutput }));
   const stops = AGENT_LANES.filter((lane) => !isPtyLane(lane)).map((lane) => {
     const manager = managerOfLane(services, lane);

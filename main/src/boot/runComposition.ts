@@ -50,12 +50,11 @@ export function isExecuting(services: AppServices, runId: string): boolean {
 export function composeRuns(services: AppServices): BootHooks {
   const { databaseService, workflowRegistry, worktreeManager, runQueues, logger } = services;
   const db = makeDatabaseLike(databaseService);
-  const output = new PacedOutput<{ panelId: string; data: object; envelope: RunStreamEnvelope }>(
-    ({ panelId: runId, data: payload, envelope }) =>
-      pushToPage(`halvoran:stream:${runId}`, { ...envelope, payload }),
+  const output = new PacedOutput<{ runId: string; data: object; envelope: RunStreamEnvelope }>(
+    ({ runId, data: payload, envelope }) => pushToPage(`halvoran:stream:${runId}`, { ...envelope, payload }),
   );
   const publisher = services.permissionTrust.wrapRunPublisher({
-    publish: (runId, envelope) => output.take({ panelId: runId, data: envelope.payload, envelope }),
+    publish: (runId, envelope) => output.take(runId, { runId, data: envelope.payload, envelope }),
   } satisfies RunStreamPublisher);
   const board = TaskChangeRouter.getInstance();
   registerStepTool({ db, logger });

@@ -8,11 +8,11 @@ const thought = { type: 'content_block_delta', delta: { type: 'thinking_delta', 
 function paced() {
   vi.useFakeTimers({ now: 1_000_000 });
   const sent: unknown[] = [];
-  const output = new PacedOutput<{ panelId: string; data: Record<string, unknown> }>(({ data }) => {
+  const output = new PacedOutput<{ data: Record<string, unknown> }>(({ data }) => {
     const { event, type } = data as { event?: ReturnType<typeof words>; type: string };
     sent.push(event?.delta?.text ?? event?.type ?? type);
   });
-  const say = (data: Record<string, unknown>, panelId = 'chat') => output.take({ panelId, data });
+  const say = (data: Record<string, unknown>, chat = 'chat') => output.take(chat, { data });
   const write = (event: object, more = {}) => say({ type: 'stream_event', event, ...more });
   return { say, write, heard: () => sent.splice(0) };
 }

@@ -6,11 +6,6 @@ const FRAME_MS = 16;
 /** An agent may think or write for minutes, and those who do not read along have to see that it lives. */
 const SIGN_OF_LIFE_MS = 5000;
 
-interface Output {
-  panelId?: string;
-  data: unknown;
-}
-
 /** A message that comes in pieces, before it comes whole. */
 interface Stream<Sent> {
   /** When everybody last heard of the agent. */
@@ -24,7 +19,7 @@ interface Stream<Sent> {
  * Sends on what agents put out, and the words that they are writing no faster than a screen can draw them: the first
  * ones of a message at once, later ones together with those of the same picture. Other pieces of messages stay here.
  */
-export class PacedOutput<Sent extends Output> {
+export class PacedOutput<Sent extends { data: unknown }> {
   private readonly streams = new Map<string, Stream<Sent>>();
 
   /** Whoever reads along also gets `write`, everybody else only hears now and then that there is something. */
@@ -33,10 +28,11 @@ export class PacedOutput<Sent extends Output> {
     private readonly write = send,
   ) {}
 
-  take(output: Sent): void {
-    const { panelId, data } = output;
+  /** `source` is the chat or the run that it comes from. */
+  take(source: string | undefined, output: Sent): void {
+    const { data } = output;
     // The agents of a run's lanes write at the same time.
-    const key = `${panelId} ${isRecord(data) && data.halvoran_spawn_key}`;
+    const key = `${source} ${isRecord(data) && data.halvoran_spawn_key}`;
     const stream = this.streams.get(key) ?? { heardAt: Date.now() };
     if (!isJSONMessage(data, 'stream_event')) {
       this.sendWords(stream);
