@@ -59,11 +59,10 @@ const verificationTaskSchema = z.object({
 });
 export type VerificationTaskV1 = z.infer<typeof verificationTaskSchema>;
 
-export type Parsed<Key extends string, Value> =
-  ({ ok: true } & Record<Key, Value>) | { ok: false; error: string };
-
 /** Keeps what it knows and drops the rest. */
-export function parseVerificationTaskV1(value: unknown): Parsed<'task', VerificationTaskV1> {
+export function parseVerificationTaskV1(
+  value: unknown,
+): { ok: true; task: VerificationTaskV1 } | { ok: false; error: string } {
   const parsed = verificationTaskSchema.safeParse(value);
   return parsed.success ? { ok: true, task: parsed.data } : { ok: false, error: describe(parsed.error) };
 }

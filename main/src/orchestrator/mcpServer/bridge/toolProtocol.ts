@@ -1,6 +1,7 @@
 import type { Readable, Writable } from 'node:stream';
 import { isRecord } from '../../../../../shared/utils/isRecord';
 import { parsedJson } from '../../../../../shared/utils/parsedJson';
+import { errorMessage } from '../../../utils/errorMessage';
 import { LineReader } from '../../../utils/lineReader';
 import { toLine } from '../frames';
 
@@ -69,8 +70,7 @@ export class ToolProtocol {
           return { error: { code: METHOD_NOT_FOUND, message: `There is no method "${method}" here.` } };
       }
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
-      return { error: { code: INTERNAL_ERROR, message } };
+      return { error: { code: INTERNAL_ERROR, message: errorMessage(error) } };
     }
   }
 
