@@ -4,6 +4,7 @@ import { openConflictNotes } from './openConflictNotes';
 
 test('an agent reads what the computers of the user still disagree about', () => {
   const db = migratedDatabase();
+  insertRow(db, 'remote_sync_projects', { project_id: 1, created_at: '', updated_at: '' });
   const conflict = (id: string, record: string, given: object = {}) =>
     insertRow(db, 'remote_sync_conflicts', {
       id,
@@ -26,4 +27,6 @@ test('an agent reads what the computers of the user still disagree about', () =>
     `Open sync conflict: “body” ${twice}. ${settled}`,
     `Open sync conflict: its parent was deleted on another machine, so its children were detached. ${settled}`,
   ]);
+  db.exec('DELETE FROM remote_sync_projects'); // no page shows them now, so nobody could settle them
+  expect(openConflictNotes(db, 'tsk_1')).toEqual([]);
 });

@@ -3,9 +3,11 @@ import { isRecord } from '../../../shared/utils/isRecord';
 import { parsedJson } from '../../../shared/utils/parsedJson';
 import { statement } from '../database/statement';
 
+/** Those of a project that is no longer synced are shown to nobody who could settle them. */
 const openConflicts = statement<[entityId: string], { record_json: string }>(`
   SELECT record_json FROM remote_sync_conflicts
   WHERE entity_id = ? AND resolved_at IS NULL AND pending_resolution IS NULL
+    AND project_id IN (SELECT project_id FROM remote_sync_projects)
   ORDER BY COALESCE(seq, 0)`);
 
 /**

@@ -155,8 +155,8 @@ const TABLES_OF_PROJECT = [
 ];
 const forgetProject = [
   ...TABLES_OF_PROJECT.map((table) => `DELETE FROM ${table} WHERE project_id = ?`),
-  // A conflict that was never sent is nowhere else, and goes up when the project takes part again.
-  'DELETE FROM remote_sync_conflicts WHERE project_id = ? AND pending_upload = 0',
+  // An open conflict that the service doesn't know is nowhere else. It is shown when the project takes part again.
+  'DELETE FROM remote_sync_conflicts WHERE project_id = ? AND (seq IS NOT NULL OR resolved_at IS NOT NULL)',
 ].map((sql) => statement<[projectId: number]>(sql));
 
 /** Neither the backlog here nor the project at the service is touched. */

@@ -28,7 +28,7 @@ function record(id: string, seq: number, more: Partial<ConflictRecord> = {}): Co
   };
 }
 
-test('a project that takes part already keeps how far it is, and leaves only unsent conflicts behind', () => {
+test('a project that takes part already keeps how far it is, and leaves only conflicts behind that nobody else has', () => {
   const { db, projectId } = syncedProject();
   store.updateProject(db, projectId, { status: 'active', cursor: 7, resetNextPull: true, epoch: '3' });
   store.optIn(db, projectId, null, null);
@@ -42,11 +42,14 @@ test('a project that takes part already keeps how far it is, and leaves only uns
   expect(store.getProject(db, projectId)).toMatchObject({ ...kept, resetNextPull: true });
   store.upsertServerConflict(db, projectId, record('c', 1));
   store.putClientConflict(db, projectId, record('unsent', 0));
+  store.putClientConflict(db, projectId, record('too large', 0));
+  store.keepConflictHere(db, 'too large');
   store.freezeBatch(db, projectId, { batchId: 'b', ops: [] });
   store.optOut(db, projectId);
   expect(store.getProject(db, projectId)).toBeNull();
   expect([store.getFrozenBatch(db, projectId), store.getConflict(db, 'c')]).toEqual([null, null]);
   expect(store.listPendingUploads(db, projectId)).toMatchObject([{ id: 'unsent' }]);
+  expect(store.getConflict(db, 'too large')).not.toBeNull();
 });
 
 test('the log keeps its newest 200 lines and survives a damaged text', () => {
