@@ -21,26 +21,25 @@ export function Screens({ open, views }: { open: Place; views: readonly View[] }
   const screens = places.map((place) => {
     const Stage = views.find(({ id }) => id === place.view)?.Stage;
     const isOpen = screenOf(place) === screenOf(open);
-    return Stage && <Screen key={screenOf(place)} Stage={Stage} place={place} isOpen={isOpen} />;
+    return Stage && <Screen key={screenOf(place)} Stage={Stage} {...place} isOpen={isOpen} />;
   });
   return <KeyLayerContext value={KEY_LAYERS.screen}>{screens}</KeyLayerContext>;
 }
 
-interface ScreenProps {
+interface ScreenProps extends Place {
   Stage: View['Stage'];
-  place: Place;
   isOpen: boolean;
 }
 
 /** Whoever goes from one screen to another draws neither what stands on them anew nor the other screens. */
-const Screen = memo(function Screen({ Stage, place, isOpen }: ScreenProps) {
+const Screen = memo(function Screen({ Stage, view, item, tab, isOpen }: ScreenProps) {
   const content = useMemo(
     () => (
       <SheetBoundary>
-        <Stage place={place} />
+        <Stage place={{ view, item, tab }} />
       </SheetBoundary>
     ),
-    [Stage, place],
+    [Stage, view, item, tab],
   );
   return (
     <PaceContext value={isOpen ? 'frame' : 'slow'}>
