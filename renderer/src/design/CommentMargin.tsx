@@ -16,22 +16,20 @@ export interface CommentPlace {
 
 interface CommentMarginProps {
   told: DesignComments;
-  writing: UnfinishedNote<CommentPlace> | undefined;
+  note: UnfinishedNote<CommentPlace>;
   /** Comments whose element is no longer on the page. */
   lostIds: readonly string[];
   isCommenting: boolean;
   /** The foot of the sheet offers to send them. */
   isAsked: boolean;
-  onEdit: (place: CommentPlace, words: string) => void;
-  onWrite: (change: { place?: CommentPlace; words?: string }) => void;
-  onFinish: () => void;
   /** Has the agent finish what it was given. Absent while it is at work. */
   onRemind?: () => unknown;
 }
 
 /** What the person wants changed on the page, the newest round first. */
 export function CommentMargin(props: CommentMarginProps) {
-  const { told, writing, lostIds, isCommenting, isAsked, onEdit, onWrite, onFinish, onRemind } = props;
+  const { told, note, lostIds, isCommenting, isAsked, onRemind } = props;
+  const writing = note.place;
   const unsent = unsentOf(told);
   const open = told.comments.filter(({ status }) => status !== 'addressed');
   const last = told.rounds.at(-1);
@@ -39,18 +37,13 @@ export function CommentMargin(props: CommentMarginProps) {
   const isLeft = ({ status }: FeedbackBatch) => onRemind !== undefined && status === 'dispatched';
   const left = told.rounds.filter(isLeft).map(({ round }) => round);
   const field = writing && (
-    <WritingField
-      key={writing.place.id ?? keyOfPlace(writing.place.anchor)}
-      writing={writing}
-      onWrite={onWrite}
-      onFinish={onFinish}
-    />
+    <WritingField key={writing.id ?? keyOfPlace(writing.anchor)} note={note} place={writing} />
   );
   const drawn = (comment: DesignComment, state: DocumentNoteState) => {
     const { id, anchor, body } = comment;
-    if (writing?.place.id === id) return <div key={id}>{field}</div>;
+    if (writing?.id === id) return <div key={id}>{field}</div>;
     const place = lostIds.includes(id) ? 'no longer on the page' : `on ${nameOfElement(anchor)}`;
-    const edit = state.kind === 'draft' ? () => onEdit({ id, anchor }, body) : undefined;
+    const edit = state.kind === 'draft' ? () => note.begin({ id, anchor }, body) : undefined;
     return (
       <DocumentNote
         key={id}
@@ -75,7 +68,7 @@ export function CommentMargin(props: CommentMarginProps) {
             )}
           </h2>
           {unsent.map((comment) => drawn(comment, { kind: 'draft' }))}
-          {!told.comments.some(({ id }) => id === writing?.place.id) && field}
+          {!told.comments.some(({ id }) => id === writing?.id) && field}
         </section>
       )}
       {isRefused && (
@@ -120,12 +113,11 @@ export const keyOfPlace = ({ ancestorStack }: ElementCommentAnchor): string => J
 const stateIn = ({ status }: FeedbackBatch): DocumentNoteState =>
   status === 'applied' ? { kind: 'changed' } : status === 'queued' ? { kind: 'sent' } : { kind: 'working' };
 
-interface WritingFieldProps extends Pick<CommentMarginProps, 'onWrite' | 'onFinish'> {
-  writing: UnfinishedNote<CommentPlace>;
+interface WritingFieldProps extends Pick<CommentMarginProps, 'note'> {
+  place: CommentPlace;
 }
 
-function WritingField({ writing, onWrite, onFinish }: WritingFieldProps) {
-  const { place, words } = writing;
+function WritingField({ note, place }: WritingFieldProps) {
   const { anchor } = place;
   const pickedIndex = anchor.pickedIndex + 1;
   const around = anchor.ancestorStack[pickedIndex];
@@ -140,18 +132,13 @@ function WritingField({ writing, onWrite, onFinish }: WritingFieldProps) {
             isSmall
             icon={Maximize2}
             onMouseDown={(event) => event.preventDefault()} // the words keep the focus
-            onClick={() => onWrite({ place: { ...place, anchor: { ...anchor, pickedIndex } } })}
+            onClick={() => note.move({ ...place, anchor: { ...anchor, pickedIndex } })}
           >
             Take more
           </Button>
         )}
       </p>
-      <NoteField
-        about={about}
-        text={words}
-        onChange={(next) => onWrite({ words: next })}
-        onFinish={onFinish}
-      />
+      <NoteField about={about} note={note} />
     </div>
   );
 }

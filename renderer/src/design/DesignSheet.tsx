@@ -165,7 +165,7 @@ function Workbench({ session, prototype, device, isCommenting, isAsked, onLeave 
       }
     },
   );
-  const writing = note.open?.place;
+  const writing = note.place;
   const [lostIds, setLostIds] = useState<readonly string[]>([]);
   const live = useRef<HTMLIFrameElement>(null);
 
@@ -216,13 +216,10 @@ function Workbench({ session, prototype, device, isCommenting, isAsked, onLeave 
       </div>
       <CommentMargin
         told={told}
-        writing={note.open}
+        note={note}
         lostIds={isCommenting ? lostIds : []}
         isCommenting={isCommenting}
         isAsked={isAsked}
-        onEdit={note.begin}
-        onWrite={note.change}
-        onFinish={note.finish}
         onRemind={isBusy(session) ? undefined : () => attempt(() => sendToSession(session, ASK_TO_FINISH))}
       />
     </div>

@@ -10,7 +10,7 @@ import { Placeholder } from '../../components/states/Placeholder';
 import { Quiet } from '../../components/states/Quiet';
 import { useRunIdeas } from '../documentsData';
 import { addLooseNote, changeLooseNote, useLooseNotes } from '../notes/looseNotes';
-import { NoteField } from '../notes/NoteField';
+import { LeftNote, NoteField } from '../notes/NoteField';
 import { useUnfinishedNote } from '../notes/useUnfinishedNote';
 import { useIsSettled } from '../useIsSettled';
 
@@ -76,46 +76,40 @@ const PLAN = 'Epics and tasks';
 function NotesOnPart({ runId, title }: { runId: string; title: string }) {
   const notes = useLooseNotes(runId, PLAN).filter(({ quote }) => quote === title);
   const isSettled = useIsSettled(runId);
-  const { open, begin, change, finish } = useUnfinishedNote(
-    `${runId}:${PLAN}:${title}`,
-    z.string(),
-    (id, body) => {
-      if (notes.some((note) => note.id === id)) changeLooseNote(id, body);
-      else if (body) addLooseNote({ runId, about: PLAN, quote: title, occurrence: 0, body });
-    },
-  );
-  const field = open && (
-    <NoteField
-      key={open.place}
-      about={title}
-      text={open.words}
-      onChange={(words) => change({ words })}
-      onFinish={finish}
-    />
-  );
+  const note = useUnfinishedNote(`${runId}:${PLAN}:${title}`, z.string(), (id, body) => {
+    if (notes.some((other) => other.id === id)) changeLooseNote(id, body);
+    else if (body) addLooseNote({ runId, about: PLAN, quote: title, occurrence: 0, body });
+  });
+  const open = note.place;
+  const drawOpen = (number: number) =>
+    isSettled ? (
+      <LeftNote key={open} noteKey={note.key} number={number} />
+    ) : (
+      <NoteField key={open} about={title} note={note} />
+    );
   return (
     <div className="part-notes">
       {notes.map(({ id, body }, index) =>
-        open?.place === id ? (
-          field
+        open === id ? (
+          drawOpen(index + 1)
         ) : (
           <DocumentNote
             key={id}
             number={index + 1}
             text={body}
             state={{ kind: 'draft' }}
-            onEdit={isSettled ? undefined : () => begin(id, body)}
+            onEdit={isSettled ? undefined : () => note.begin(id, body)}
           />
         ),
       )}
-      {!notes.some(({ id }) => id === open?.place) && field}
+      {open && !notes.some(({ id }) => id === open) && drawOpen(notes.length + 1)}
       {!isSettled && !open && (
         <Button
           look="bare"
           isSmall
           icon={MessageSquarePlus}
           aria-label={`Note on “${title}”`}
-          onClick={() => begin(NEW)}
+          onClick={() => note.begin(NEW)}
         >
           Note
         </Button>

@@ -1,25 +1,25 @@
 import type { KeyboardEvent } from 'react';
 import { Button } from '../../components/basics/Button';
 import { TextArea } from '../../components/basics/Field';
+import { DocumentNote } from '../../components/documents/DocumentNote';
 import { continueText, useFocusBack } from '../../components/focus';
+import { type UnfinishedNote, useNoteWords } from './useUnfinishedNote';
 
 interface NoteFieldProps {
   /** The words it is about. */
   about: string;
-  text: string;
-  onChange: (text: string) => void;
-  /** Without words, there is no note. */
-  onFinish: () => void;
+  note: Pick<UnfinishedNote<unknown>, 'key' | 'finish'>;
 }
 
-export function NoteField({ about, text, onChange, onFinish }: NoteFieldProps) {
+export function NoteField({ about, note }: NoteFieldProps) {
+  const [words, write] = useNoteWords(note.key);
   useFocusBack();
   const finishWithKeys = (event: KeyboardEvent) => {
     const isEnter = event.key === 'Enter' && !event.shiftKey && !event.nativeEvent.isComposing;
     if (!isEnter && event.key !== 'Escape') return;
     event.preventDefault();
     event.stopPropagation();
-    onFinish();
+    note.finish();
   };
   return (
     <div className="mnote-field" data-keeps-escape>
@@ -28,14 +28,20 @@ export function NoteField({ about, text, onChange, onFinish }: NoteFieldProps) {
         label={`Note on “${about}”`}
         placeholder="What should change here?"
         rows={3}
-        value={text}
+        value={words}
         onFocus={continueText}
-        onChange={({ currentTarget }) => onChange(currentTarget.value)}
+        onChange={({ currentTarget }) => write(currentTarget.value)}
         onKeyDown={finishWithKeys}
       />
-      <Button isSmall keys="enter" onClick={onFinish}>
+      <Button isSmall keys="enter" onClick={note.finish}>
         Keep
       </Button>
     </div>
   );
+}
+
+/** The run was over before the note was: nobody would read it any more, but its words are still there. */
+export function LeftNote({ noteKey, number }: { noteKey: string; number: number }) {
+  const [words] = useNoteWords(noteKey);
+  return words && <DocumentNote number={number} text={words} state={{ kind: 'draft' }} />;
 }

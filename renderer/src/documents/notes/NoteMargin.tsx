@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { type FeedbackBatch, type FeedbackComment, isElementAnchor } from '../../../../shared/types/feedback';
 import { DocumentNote } from '../../components/documents/DocumentNote';
 import { alignNotes } from './alignNotes';
-import { NoteField } from './NoteField';
+import { LeftNote, NoteField } from './NoteField';
 import type { MarkedPassage } from './passages';
 import type { UnfinishedNote } from './useUnfinishedNote';
 
@@ -15,16 +15,12 @@ interface NoteMarginProps {
   batches: readonly FeedbackBatch[];
   /** Those whose place is known, from top to bottom. */
   order: readonly string[];
-  writing: UnfinishedNote<MarkedPassage> | undefined;
+  note: UnfinishedNote<MarkedPassage>;
   isSettled: boolean;
-  onEdit: (passage: MarkedPassage, words: string) => void;
-  onWrite: (words: string) => void;
-  onFinish: () => void;
 }
 
 /** What the person wants changed, each beside its place, and below it what has become of earlier notes. */
-export function NoteMargin(props: NoteMarginProps) {
-  const { text, comments, batches, order, writing, isSettled, onEdit, onWrite, onFinish } = props;
+export function NoteMargin({ text, comments, batches, order, note, isSettled }: NoteMarginProps) {
   const margin = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => alignNotes(text.current, margin.current));
   useEffect(() => {
@@ -34,7 +30,7 @@ export function NoteMargin(props: NoteMarginProps) {
   }, [text]);
 
   const open = comments.filter(({ status }) => status !== 'addressed').map(({ id }) => id);
-  const place = writing?.place;
+  const { place } = note;
   const isNew = place && !open.includes(place.noteId);
   const placeOf = (id: string) => (order.includes(id) ? order.indexOf(id) : order.length);
   const ids = [...open, ...(isNew ? [place.noteId] : [])].sort(
@@ -47,20 +43,18 @@ export function NoteMargin(props: NoteMarginProps) {
         const comment = comments.find((other) => other.id === id);
         return (
           <div key={id} data-about={id}>
-            {writing && place?.noteId === id ? (
-              <NoteField
-                key={`${place.occurrence}:${place.quote}`}
-                about={place.quote}
-                text={writing.words}
-                onChange={onWrite}
-                onFinish={onFinish}
-              />
+            {place?.noteId === id ? (
+              isSettled ? (
+                <LeftNote noteKey={note.key} number={placeOf(id) + 1} />
+              ) : (
+                <NoteField key={`${place.occurrence}:${place.quote}`} about={place.quote} note={note} />
+              )
             ) : (
               comment && (
                 <OpenNote
                   comment={comment}
                   number={placeOf(id) + 1}
-                  onEdit={isSettled ? undefined : onEdit}
+                  onEdit={isSettled ? undefined : note.begin}
                 />
               )
             )}
@@ -78,7 +72,7 @@ export function NoteMargin(props: NoteMarginProps) {
           const round = batches.find((batch) => batch.id === batchId)?.round ?? 1;
           return <DocumentNote key={id} number={0} text={body} state={{ kind: 'changed', round }} />;
         })}
-      {comments.length === 0 && !writing && !isSettled && (
+      {comments.length === 0 && !place && !isSettled && (
         <p className="dim hint">Mark what should change, and write a note on it.</p>
       )}
     </div>

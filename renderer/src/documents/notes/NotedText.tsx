@@ -103,7 +103,7 @@ function TextWithMargin(props: TextWithMarginProps) {
     if (isDraft) return onKeep(passage, words);
     return words && onKeep({ ...passage, noteId: NEW }, words);
   });
-  const writing = note.open?.place;
+  const writing = note.place;
   const [selected, select] = useState<Selected>();
   const textElement = useRef<HTMLDivElement>(null);
 
@@ -171,11 +171,8 @@ function TextWithMargin(props: TextWithMarginProps) {
           comments={comments}
           batches={batches}
           order={order}
-          writing={note.open}
+          note={note}
           isSettled={isSettled}
-          onEdit={note.begin}
-          onWrite={(words) => note.change({ words })}
-          onFinish={note.finish}
         />
       </div>
     </section>
