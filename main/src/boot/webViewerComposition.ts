@@ -131,7 +131,7 @@ export function composeWebViewer(services: AppServices): BootHooks {
     back: (tabId) => manager.back(tabId),
     forward: (tabId) => manager.forward(tabId),
     reload: (tabId) => manager.reload(tabId),
-    close: (tabId) => viewer.close(tabId),
+    close: (tabId) => manager.close(tabId),
     setVisible: (tabId, visible) => manager.setVisible(tabId, visible),
     setBounds: (tabId, bounds) => manager.setBounds(tabId, bounds),
     readLog: (tabId, kind, since) =>

@@ -151,8 +151,8 @@ test('tabs come back unloaded after a restart, in their order; the trail holds n
   first.open('a');
   first.pages[0]?.show('https://example.org/deep?token=def');
   first.open('gone');
-  first.tabs.close('gone');
-  expect(first.tabs.close('gone')).toEqual({ ok: false, error: 'tab_not_found' });
+  first.manager.close('gone');
+  expect(first.manager.close('gone')).toEqual({ ok: false, error: 'tab_not_found' });
   first.manager.disposeAll(); // as a quit does
 
   const second = start();

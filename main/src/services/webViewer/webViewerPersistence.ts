@@ -3,7 +3,6 @@ import type { NewWebEvent, WebTab, WebTabsRepository } from '../../database/repo
 import { redactToOrigin } from './webViewerGuard';
 import {
   type OpenTabArgs,
-  type TabAnswer,
   WEB_VIEWER_HUMAN_TOUCH,
   WEB_VIEWER_TAB_CLOSED,
   WEB_VIEWER_TAB_STATE,
@@ -57,10 +56,6 @@ export class PersistingWebViewer {
     const origin = redactToOrigin(currentUrl);
     this.audit({ sessionId, tabId, runId: openedByRunId, kind: 'tab_opened', origin, detail: openedBy });
     return answer;
-  }
-
-  close(tabId: string): TabAnswer {
-    return this.manager.close(tabId);
   }
 
   /** The stored tabs in the order of the strip, none of them loaded. Asking again opens nothing twice. */
