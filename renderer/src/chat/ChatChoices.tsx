@@ -72,7 +72,7 @@ function FastMode({ panel }: { panel: ToolPanel }) {
   const fastMode = useChatSetting(panel.id, 'fastMode', () => requests.claudePanels.getFastMode(panel.id));
   const { data: report } = useQuery({
     // The agent tells with each turn.
-    queryKey: ['fastModeState', panel.id, isAtWork(panel), fastMode.value],
+    queryKey: ['fastModeState', panel.id, isAtWork(panel)],
     queryFn: () => requests.claudePanels.getFastModeState(panel.id),
     enabled: fastMode.value === true,
     placeholderData: (before) => before,
