@@ -9,8 +9,10 @@ import {
 } from '../../../shared/types/trackerSync';
 import { parseTimestamp } from '../../../shared/utils/timestamps';
 import type { Ask } from '../asks/ask';
+import { reasonOf } from '../data/answers';
 import { mainProcess } from '../data/mainProcess';
 import { goTo, journey } from '../frame/journey';
+import { withoutOrigin } from './connect/arriving';
 import { lastSyncOf, nameOf, placeOfConnection, resume } from './connections';
 
 const { tracker } = mainProcess;
@@ -113,11 +115,14 @@ async function takeOver(connection: ConnectionSummary): Promise<void> {
   if (isShown) goTo(placeOfConnection({ ...connection, id: newConnectionId }));
 }
 
-export const giveKey = (
+export async function giveKey(
   { id: connectionId, provider }: ConnectionSummary,
   apiKey: string,
-): Promise<unknown> =>
-  tracker.rotateCredentials.mutate({
-    connectionId,
-    credentials: { provider, apiKey } as TrackerCredentials,
-  });
+): Promise<void> {
+  const credentials = { provider, apiKey } as TrackerCredentials;
+  try {
+    await tracker.rotateCredentials.mutate({ connectionId, credentials });
+  } catch (error) {
+    throw new Error(withoutOrigin(reasonOf(error)), { cause: error });
+  }
+}
