@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
-import { draftOf, useDraft } from '../data/useDraft';
+import { putBack, useDraft } from '../data/useDraft';
 import { attempt } from '../overlays/toastMessages';
 import { renameSession } from '../sessions/sessionChanges';
 import { titleOf } from '../starting/sessionName';
@@ -33,10 +33,9 @@ export function useOutbox(session: Session, panel: ToolPanel, onSend: () => void
   const send: Send = (message) => sendToChat(panel.id, message);
   const interrupt: Send = (message) => interruptAndSend(panel, message);
 
-  /** Into the field, before what was written there meanwhile. */
-  const putBack = (message: string) => {
+  const putMessageBack = (message: string) => {
     const { text, paths } = splitMessage(message);
-    draftOf(key).update((begun) => [text, begun].filter(Boolean).join('\n\n'));
+    putBack(key, text);
     files.putBack(paths);
   };
   /** False when it was refused; then it is back in the field, so that nothing is lost. */
@@ -49,7 +48,7 @@ export function useOutbox(session: Session, panel: ToolPanel, onSend: () => void
       return true;
     } catch (error) {
       setRefusal(error);
-      putBack(message);
+      putMessageBack(message);
       return false;
     } finally {
       setUnderWay(undefined);
@@ -86,7 +85,7 @@ export function useOutbox(session: Session, panel: ToolPanel, onSend: () => void
     removeQueued: (id: string) => void attempt(() => queue.remove(id)),
     editLastQueued: () => {
       const last = queue.messages.at(-1);
-      if (last) void takeBack(last.id, putBack);
+      if (last) void takeBack(last.id, putMessageBack);
     },
   };
 }

@@ -21,6 +21,10 @@ export function draftOf(key: string): Value<string> {
 export const settleDraft = (key: string, text: string): void =>
   draftOf(key).update((draft) => (draft === text ? '' : draft));
 
+/** For what could not be sent. It stands before what was typed meanwhile. */
+export const putBack = (key: string, text: string): void =>
+  draftOf(key).update((begun) => [text, begun].filter(Boolean).join('\n\n'));
+
 /** The same, wherever it is shown. */
 export function useDraft(key: string): [text: string, write: (text: string) => void] {
   const draft = useMemo(() => draftOf(key), [key]);

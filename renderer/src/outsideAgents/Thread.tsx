@@ -28,7 +28,7 @@ import { counted } from '../components/words';
 import { reasonOf } from '../data/answers';
 import { mainProcess } from '../data/mainProcess';
 import { PaceContext } from '../data/store';
-import { draftOf, useDraft } from '../data/useDraft';
+import { putBack, useDraft } from '../data/useDraft';
 import { attempt } from '../overlays/toastMessages';
 import { useHasFocus } from '../sessions/useSeen';
 import { readEarlier, useThread } from './agentsData';
@@ -187,7 +187,7 @@ function AgentComposer({ agentId, name }: { agentId: string; name: string }) {
       await mainProcess.persistentAgents.send.mutate({ agentId, text, links: [...links] });
       setLinks([]);
     } catch (error) {
-      draftOf(draftKey).update((begun) => [text, begun].filter(Boolean).join('\n\n'));
+      putBack(draftKey, text);
       setRefusal(reasonOf(error));
     }
   };
