@@ -111,3 +111,29 @@ test('what a person says in mid-turn is heard once, or stands in the draft again
   await eventually(() => composer.inputValue()).toBe('And the roof');
   expect(heard).toHaveLength(2);
 });
+
+test('an idea stays written when a workflow starts without it', { timeout: 180_000 }, async () => {
+  const { page, rpc, projectId } = await agentAtWork(() => 'Looked around.');
+  const { keyboard } = page;
+  const openStart = async () => {
+    await keyboard.press('Control+k');
+    await keyboard.type('Start a workflow');
+    await page.getByRole('option', { name: 'Start a workflow' }).first().waitFor();
+    await keyboard.press('Enter');
+  };
+  const dialog = page.getByRole('dialog', { name: 'Start a workflow' });
+  const idea = dialog.getByRole('textbox', { name: 'A new idea' });
+  await rpc.tasks.create.mutate({ projectId, entityType: 'idea', title: 'Offline tickets' });
+
+  await openStart();
+  await idea.fill('Tickets on paper');
+  await dialog.getByText('Idea to landed code').click();
+  await dialog.getByRole('radio', { name: /Offline tickets/ }).check(); // ships this one, and forgets no other
+  expect(await idea.inputValue()).toBe('Tickets on paper');
+  await dialog.getByText('Teach it to test your app').click();
+  await dialog.getByRole('button', { name: /^Start / }).click();
+  await dialog.waitFor({ state: 'detached' });
+  await eventually(() => rpc.runs.list.query({ projectId })).toHaveLength(1);
+  await openStart();
+  await eventually(() => idea.inputValue()).toBe('Tickets on paper');
+});

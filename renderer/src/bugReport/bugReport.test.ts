@@ -1,19 +1,28 @@
+import { cpSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApp } from '../../../test/app';
+import { builtProgram } from '../../../test/build';
 import { eventually } from '../../../test/builders';
 
-test('a report that has no address can be taken elsewhere, and keeps its words for later', async () => {
-  const { page } = await startApp();
+async function leaveFirstSteps(page: Page): Promise<void> {
   const firstSteps = page.getByRole('dialog', { name: 'First steps' });
   await firstSteps.waitFor();
   await page.keyboard.press('Escape');
   await firstSteps.waitFor({ state: 'detached' });
-  const openReport = async () => {
-    await page.keyboard.press('Control+k');
-    await page.keyboard.type('Report a problem');
-    await page.keyboard.press('Enter');
-  };
-  await openReport();
+}
+
+async function openReport({ keyboard }: Page): Promise<void> {
+  await keyboard.press('Control+k');
+  await keyboard.type('Report a problem');
+  await keyboard.press('Enter');
+}
+
+test('a report that has no address can be taken elsewhere, and keeps its words for later', async () => {
+  const { page } = await startApp();
+  await leaveFirstSteps(page);
+  await openReport(page);
   const words = page.getByRole('textbox', { name: 'What happened' });
   await page.getByText('This build has no address to send reports to.').waitFor();
   await words.fill('The tea is cold');
@@ -24,6 +33,30 @@ test('a report that has no address can be taken elsewhere, and keeps its words f
   expect(await words.inputValue()).toMatch(/^## What happened\n\nThe tea is cold\n\n## Where\n\nHalvoran: /);
   await words.fill('The tea is cold');
   await page.getByRole('button', { name: 'Keep for later' }).click();
-  await openReport();
+  await openReport(page);
   await eventually(() => words.inputValue()).toBe('The tea is cold');
+});
+
+test('what is written while a report is on its way stays', async () => {
+  const built = await builtProgram();
+  const program = join(built, 'with-address');
+  for (const part of ['main', 'renderer'])
+    cpSync(join(built, part), join(program, part), { recursive: true });
+  writeFileSync(join(program, 'buildInfo.json'), '{"sentryDsn":"http://key@127.0.0.1:9/1"}');
+  const app = await startApp({ program });
+  const { page } = app;
+  await leaveFirstSteps(page);
+  await openReport(page);
+  const words = page.getByRole('textbox', { name: 'What happened' });
+  await words.fill('The tea is cold');
+  await page.getByRole('textbox', { name: 'What you expected' }).fill('Hot tea');
+  app.pause();
+  await page.getByRole('button', { name: 'Send' }).click();
+  await page.getByRole('button', { name: 'Sending' }).waitFor();
+  await words.fill('The tea is cold, and so is the milk');
+  app.goOn();
+  await page.getByText('Your report is kept').first().waitFor();
+  await openReport(page);
+  await eventually(() => words.inputValue()).toBe('The tea is cold, and so is the milk');
+  expect(await page.getByRole('textbox', { name: 'What you expected' }).inputValue()).toBe('');
 });

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { BugReportResult } from '../../../shared/types/bugReport';
 import { reasonOf } from '../data/answers';
 import { requests } from '../data/requests';
-import { useDraft } from '../data/useDraft';
+import { settleDraft, useDraft } from '../data/useDraft';
 import { attempt, showRefusal, showToast } from '../overlays/toastMessages';
 import { useIsShown } from '../overlays/useIsShown';
 import { reportInWords } from './reportInWords';
@@ -37,7 +37,9 @@ export function useBugReport(place: string | null, onSent: () => void) {
         idempotencyKey,
       });
       showToast({ text: deliveryInWords(answer) });
-      for (const write of [writeWhatHappened, writeSteps, writeExpected]) write('');
+      settleDraft('bugReport.whatHappened', whatHappened);
+      settleDraft('bugReport.steps', stepsToReproduce);
+      settleDraft('bugReport.expected', expectedBehavior);
       if (isShown()) onSent();
     } catch (error) {
       if (!isShown()) return showRefusal(error);

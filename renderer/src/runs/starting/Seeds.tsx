@@ -16,12 +16,11 @@ const ROW_PX = 26;
 
 /** What the run begins with. */
 export function Seeds({ choices }: { choices: RunChoices }) {
-  const { group, seedKind, rows, seeds, takesWords, isOwn, words, setWords, pick } = choices;
+  const { group, seedKind, rows, seeds, takesWords, isOwn, words, setWords, pick, start } = choices;
   const free = rows.filter(({ obstacle }) => !obstacle);
   const ids = seeds.map(({ id }) => id);
   const isSingle = seedKind === 'idea';
   const toggle = (id: string, isPicked: boolean) => {
-    if (isSingle) setWords(''); // it begins with one thing
     pick(isPicked ? (isSingle ? [id] : [...ids, id]) : ids.filter((other) => other !== id));
   };
   return (
@@ -73,6 +72,7 @@ export function Seeds({ choices }: { choices: RunChoices }) {
                 ? 'What should it do this time?'
                 : 'What should it be about? It asks you for the rest.'
           }
+          className={start.words ? undefined : 'dim'} // the idea that was picked comes first
           rows={1}
           value={words}
           onChange={({ currentTarget }) => setWords(currentTarget.value)}

@@ -69,7 +69,6 @@ function RunForm({ request, projectId, workflows }: RunFormProps) {
     setRefusal(undefined);
     try {
       const item = await startRun(choices.start);
-      request.onStarted?.();
       choices.settleWords();
       if (!isShown()) return;
       close();

@@ -10,7 +10,7 @@ export interface RunRequest {
   findingIds?: readonly string[];
   /** What they had begun to write. */
   words?: string;
-  /** They are part of the run now. */
+  /** The words are part of a run now. */
   onStarted?: () => void;
 }
 

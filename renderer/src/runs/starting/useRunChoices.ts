@@ -59,10 +59,13 @@ export function useRunChoices(request: RunRequest, projectId: number, workflows:
   // A workflow of the person's own takes whatever they want to tell it.
   const isOwn = !isHalvoranWorkflowName(definition?.id);
   const takesWords = group === 'ideas' || definition?.id === 'launch' || isOwn;
-  const ownWords = takesWords ? words.trim() : '';
+  const pickedHere = group && picked[group];
+  const isSingle = seedKind === 'idea';
+  // It begins with one thing. The words stay for another time, or until the person goes on writing.
+  const ownWords = takesWords && !(isSingle && pickedHere?.length) ? words.trim() : '';
 
   const { rows, suggested } = useSeedRows(request, projectId, group, ownWords !== '');
-  const ids = (group && picked[group]) ?? suggested;
+  const ids = pickedHere ?? suggested;
   const seeds = rows.filter(({ id, obstacle }) => !obstacle && ids.includes(id));
 
   const staffing = changes.staffing ?? usualStaffing(workflow, settings);
@@ -72,6 +75,7 @@ export function useRunChoices(request: RunRequest, projectId: number, workflows:
   );
   const takesTurns = useVariants(workflow.id).data?.some(({ status }) => status === 'active');
   const usualMode = workflow.permission_mode === 'default' ? undefined : workflow.permission_mode;
+  const pick = (next: readonly string[]) => group && setPicked({ ...picked, [group]: next });
   const permissionMode =
     changes.permissionMode ?? usualMode ?? settings?.defaultAgentPermissionMode ?? 'default';
 
@@ -97,14 +101,21 @@ export function useRunChoices(request: RunRequest, projectId: number, workflows:
           : settings?.demoMode
             ? undefined // whatever is installed, a script plays the agents
             : obstacleOf(staffing, agents),
-    setWords,
-    /** Once the run has begun with them. */
-    settleWords: () => settleDraft(WORDS_DRAFT, words),
+    setWords: (text: string) => {
+      setWords(text);
+      if (isSingle) pick([]);
+    },
+    /** Once the run has begun. Words that it doesn't take stay where they were written. */
+    settleWords: () => {
+      if (!ownWords) return;
+      request.onStarted?.();
+      settleDraft(WORDS_DRAFT, words);
+    },
     chooseWorkflow: ({ id }: Workflow) => {
       setWorkflowId(id);
       setChanges({});
     },
-    pick: (next: readonly string[]) => group && setPicked({ ...picked, [group]: next }),
+    pick,
     change: (change: Omit<Changes, 'staffing'>) => setChanges({ ...changes, ...change }),
     restaff: (change: Partial<Staffing>) => setChanges({ ...changes, staffing: restaffed(staffing, change) }),
     start: {
