@@ -1,16 +1,12 @@
 /** What resting chats and open terminals cost in memory, beside browser tabs that show next to nothing. */
-import { execFileSync } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { chromium, type Page } from 'playwright-core';
-import { DatabaseService } from '../main/src/database';
+import type { DatabaseService } from '../main/src/database';
 import { findBrowser } from '../scripts/browser.mjs';
-import { RunningApp } from '../test/app/runningApp';
-import { installedClaude, startModel } from './tools/claude';
+import { installedClaude } from './tools/claude';
 import { report } from './tools/measure';
 import { memoryOf, type RunningProcess, startedProcesses } from './tools/memory';
+import { measureProgram } from './tools/program';
 
 const CHATS = 12;
 const CHATS_PER_TAB = 2;
@@ -18,45 +14,20 @@ const SETTLING_MS = 8000;
 /** The browser cleans up once a page has been quiet for a while. */
 const RESTING_MS = 25_000;
 
-const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
-const program = resolve('dist/bench-memory'); // where it finds its packages
-const model = await startModel(folder);
-try {
-  execFileSync(process.execPath, ['scripts/build.mjs', '--out', program], {
-    env: { ...process.env, NODE_ENV: 'production' },
-  });
-  writeFileSync(join(folder, 'config.json'), JSON.stringify({ claudeExecutablePath: installedClaude() }));
-  const projectId = makeProject();
-  const tabs = await measureTabs(CHATS / CHATS_PER_TAB);
-  const app = await RunningApp.start({ dataDirectory: folder, program, env: model.env });
-  try {
-    await wait(SETTLING_MS);
-    const before = ownMemory();
-    await startChats(app.page, projectId);
-    await openTerminals(app.page);
-    await wait(RESTING_MS);
-    const what = `memory of ${CHATS} resting chats with a terminal each, against ${CHATS / CHATS_PER_TAB} browser tabs`;
-    report(what, ownMemory() - before, tabs, 1, 'MB');
-  } finally {
-    await app.quit();
-  }
-} finally {
-  model.stop();
-  rmSync(program, { recursive: true, force: true });
-  rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
-}
+const tabs = await measureTabs(CHATS / CHATS_PER_TAB);
+await measureProgram({ prepare: makeProject }, async ({ page }, projectId) => {
+  await wait(SETTLING_MS);
+  const before = ownMemory();
+  await startChats(page, projectId);
+  await openTerminals(page);
+  await wait(RESTING_MS);
+  const what = `memory of ${CHATS} resting chats with a terminal each, against ${CHATS / CHATS_PER_TAB} browser tabs`;
+  report(what, ownMemory() - before, tabs, 1, 'MB');
+});
 process.exit();
 
-function makeProject(): number {
-  const repository = join(folder, 'project');
-  const ada = ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com'];
-  execFileSync('git', ['init', '--quiet', repository]);
-  execFileSync('git', [...ada, '-C', repository, 'commit', '--quiet', '--allow-empty', '--message=First']);
-  const records = new DatabaseService(join(folder, 'sessions.db'));
-  records.initialize();
-  const { id } = records.createProject('Bench', repository);
-  records.close();
-  return id;
+function makeProject(records: DatabaseService, repository: string): number {
+  return records.createProject('Bench', repository).id;
 }
 
 /** All that the program has started, but for the agents and the person's shells. */

@@ -1,16 +1,11 @@
 /** Whether the page stays instant: with twelve agents that write at once, and in a very long conversation. */
-import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
-import { DatabaseService } from '../main/src/database';
-import { RunningApp } from '../test/app/runningApp';
+import type { DatabaseService } from '../main/src/database';
 import { projectWithSession } from '../test/builders/projectWithSession';
-import { installedClaude, startModel } from './tools/claude';
 import { median, report } from './tools/measure';
+import { measureProgram } from './tools/program';
 
 const AGENTS = 12;
 const KEYS = 100;
@@ -18,27 +13,10 @@ const ROUNDS = 4;
 const CHATS_OF_A_LENGTH = 5;
 const [SHORT, LONG] = [50, 50_000];
 
-const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
-const program = resolve('dist/bench-page'); // where it finds its packages
-const model = await startModel(folder, talk);
-try {
-  execFileSync(process.execPath, ['scripts/build.mjs', '--out', program], {
-    env: { ...process.env, NODE_ENV: 'production' },
-  });
-  writeFileSync(join(folder, 'config.json'), JSON.stringify({ claudeExecutablePath: installedClaude() }));
-  const chats = makeChats();
-  const app = await RunningApp.start({ dataDirectory: folder, program, env: model.env });
-  try {
-    await measureLongChats(app.page);
-    await measureAtWork(app.page, chats);
-  } finally {
-    await app.quit();
-  }
-} finally {
-  model.stop();
-  rmSync(program, { recursive: true, force: true });
-  rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
-}
+await measureProgram({ speak: talk, prepare: makeChats }, async ({ page }, chats) => {
+  await measureLongChats(page);
+  await measureAtWork(page, chats);
+});
 process.exit();
 
 /** An agent that writes as fast as the quickest models, and goes on for longer than we measure. */
@@ -144,13 +122,7 @@ function watchKeys(): void {
 }
 
 /** Sessions whose agents will write, and others with a past. Answers the chats of the first. */
-function makeChats(): string[] {
-  const repository = join(folder, 'project');
-  const ada = ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com'];
-  execFileSync('git', ['init', '--quiet', repository]);
-  execFileSync('git', [...ada, '-C', repository, 'commit', '--quiet', '--allow-empty', '--message=First']);
-  const records = new DatabaseService(join(folder, 'sessions.db'));
-  records.initialize();
+function makeChats(records: DatabaseService, repository: string): string[] {
   const db = records.getDb();
   const { addSession } = projectWithSession(db, { path: repository });
   const addChat = (name: string, messages: number) => {
@@ -178,7 +150,5 @@ function makeChats(): string[] {
   for (const length of [SHORT, LONG]) {
     for (let chat = 0; chat < CHATS_OF_A_LENGTH; chat++) addChat(`${length} messages, ${chat}`, length);
   }
-  const chats = Array.from({ length: AGENTS }, (_, agent) => addChat(`Agent ${agent}`, SHORT));
-  records.close();
-  return chats;
+  return Array.from({ length: AGENTS }, (_, agent) => addChat(`Agent ${agent}`, SHORT));
 }

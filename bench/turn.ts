@@ -1,16 +1,15 @@
 /** What one turn of a chat costs beside the agent's own work: rows, transactions, and messages to the page. */
-import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import Database from 'better-sqlite3';
 import type { Page } from 'playwright-core';
-import { DatabaseService } from '../main/src/database';
-import { RunningApp } from '../test/app/runningApp';
+import type { DatabaseService } from '../main/src/database';
+import type { RunningApp } from '../test/app/runningApp';
 import { projectWithSession } from '../test/builders/projectWithSession';
-import { installedClaude, startModel, type ToolCall } from './tools/claude';
+import type { ToolCall } from './tools/claude';
 import { report } from './tools/measure';
+import { measureProgram } from './tools/program';
 
 const TOOL_CALLS = 3;
 /** Each call with the words before it and its result; and the prompt, the answer and its end. */
@@ -18,45 +17,26 @@ const MESSAGES = 3 * TOOL_CALLS + 3;
 /** Until the last row of a turn is written, and the page has read what it shows of it. */
 const SETTLING_MS = 3000;
 
-const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
-const repository = join(folder, 'project');
-const databaseFile = join(folder, 'sessions.db');
-const program = resolve('dist/bench-turn'); // where it finds its packages
 let turns = 0;
-const model = await startModel(folder, speak);
-try {
-  execFileSync(process.execPath, ['scripts/build.mjs', '--out', program], {
-    env: { ...process.env, NODE_ENV: 'production' },
-  });
-  writeFileSync(join(folder, 'config.json'), JSON.stringify({ claudeExecutablePath: installedClaude() }));
-  makeChat();
-  const app = await RunningApp.start({ dataDirectory: folder, program, env: model.env });
-  try {
-    await measureTurn(app.page);
-  } finally {
-    await app.quit();
-  }
-} finally {
-  model.stop();
-  rmSync(program, { recursive: true, force: true });
-  rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
-}
+let notes = '';
+await measureProgram({ speak, prepare: makeChat }, measureTurn);
 process.exit();
 
 function* speak(request: string): Iterable<string | ToolCall> {
   if (request.split('"tool_result"').length <= turns * TOOL_CALLS) {
     yield 'Let me look. ';
-    yield { name: 'Read', input: { file_path: join(repository, 'notes.txt') } };
+    yield { name: 'Read', input: { file_path: notes } };
   }
   yield* 'It grows well if it gets some water each day.'.split(/(?<= )/);
 }
 
-async function measureTurn(page: Page): Promise<void> {
+async function measureTurn({ page, dataDirectory }: RunningApp): Promise<void> {
   await page.addInitScript(countMessages);
   await page.reload();
   await page.locator('.rail .item').first().click();
   await takeTurn(page); // the first one also begins the conversation
 
+  const databaseFile = join(dataDirectory, 'sessions.db');
   const db = new Database(databaseFile);
   countRows(db);
   db.pragma('wal_checkpoint(TRUNCATE)');
@@ -72,7 +52,7 @@ async function measureTurn(page: Page): Promise<void> {
     if (counts.length > 1) console.log(`  ${counts.map(([name, count]) => `${name} ${count}`).join(', ')}`);
   };
   tell('rows', rows as [string, number][], 3.5);
-  tell('transactions', [['', countTransactions()]], 2);
+  tell('transactions', [['', countTransactions(`${databaseFile}-wal`)]], 2);
   tell('messages to the page', messages, 4);
 }
 
@@ -98,9 +78,9 @@ function countRows(db: Database.Database): void {
 }
 
 /** The write-ahead log marks the last page of each. */
-function countTransactions(): number {
+function countTransactions(logFile: string): number {
   const [fileHeader, frameHeader] = [32, 24];
-  const log = readFileSync(`${databaseFile}-wal`);
+  const log = readFileSync(logFile);
   const pageSize = log.readUInt32BE(8);
   let transactions = 0;
   for (let frame = fileHeader; frame < log.length; frame += frameHeader + pageSize) {
@@ -122,14 +102,8 @@ function countMessages(): void {
   Object.assign(window, { counts });
 }
 
-function makeChat(): void {
-  const ada = ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com'];
-  execFileSync('git', ['init', '--quiet', repository]);
-  writeFileSync(join(repository, 'notes.txt'), 'Water the tea.\n');
-  execFileSync('git', ['-C', repository, 'add', '.']);
-  execFileSync('git', [...ada, '-C', repository, 'commit', '--quiet', '--message=First']);
-  const records = new DatabaseService(databaseFile);
-  records.initialize();
+function makeChat(records: DatabaseService, repository: string): void {
+  notes = join(repository, 'notes.txt');
   const db = records.getDb();
   const session = { worktree_path: repository, in_place: true };
   const { id: sessionId } = projectWithSession(db, { path: repository, session }).session;
@@ -138,5 +112,4 @@ function makeChat(): void {
   const metadata = { createdAt: '', lastActiveAt: '', position: 0 };
   const state = { isActive: true, hasBeenViewed: true, customState: {} };
   records.createPanelAndSetActive({ id: 'chat', sessionId, type: 'claude', title: 'Chat', state, metadata });
-  records.close();
 }
