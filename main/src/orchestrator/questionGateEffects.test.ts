@@ -12,6 +12,7 @@ import type { DesignSessionLaunchDeps } from './design/designSessionLaunch';
 import { isApproveAnswer } from './questionGateEffects';
 import { QuestionRouter } from './questionRouter';
 import { ReviewItemRouter } from './reviewItemRouter';
+import { TASK_ALL_CHANNEL, taskChangeEvents } from './taskChangeRouter';
 
 let board: Backlog;
 let db: Database.Database;
@@ -100,14 +101,65 @@ test('a planner with an open decision is not done yet', async () => {
   expect(read('workflow_runs', 'status', runId)).toBe('running');
 });
 
-test('a plan that could not be shown whole can be approved again, and its agent gets the answer', async () => {
-  const { runId, taskId } = await plan('planner');
-  db.exec(`CREATE TRIGGER broken BEFORE UPDATE ON tasks BEGIN SELECT RAISE(ABORT, 'disk full'); END`);
+test('a plan is approved as a whole, whenever the program ends', async () => {
+  const { runId } = await plan('planner');
+  const hidden = db.prepare(
+    `SELECT id FROM epics WHERE approved_at IS NULL UNION SELECT id FROM tasks WHERE approved_at IS NULL`,
+  );
+  const left: unknown[] = [];
+  const look = () => left.push(...hidden.pluck().all());
+  taskChangeEvents.on(TASK_ALL_CHANNEL, look);
   await answer(runId, 'Approve');
-  expect(read('workflow_runs', 'plan_approved_at', runId)).toBeNull();
-  db.exec('DROP TRIGGER broken');
-  await answer(runId, 'Approve');
-  expect(read('tasks', 'approved_at', taskId)).toEqual(expect.any(String));
+  taskChangeEvents.off(TASK_ALL_CHANNEL, look);
+  expect(left).toEqual([]);
+});
+
+/** Answers while nothing can be written on the board. The agent goes on, and so does its run. */
+async function answerInVain(runId: string, text: string): Promise<void> {
+  for (const change of ['UPDATE', 'DELETE'])
+    db.exec(
+      `CREATE TRIGGER no_${change} BEFORE ${change} ON tasks BEGIN SELECT RAISE(ABORT, 'disk full'); END`,
+    );
+  await answer(runId, text);
+  db.exec(`DROP TRIGGER no_UPDATE; DROP TRIGGER no_DELETE`);
+}
+
+async function startAnew(): Promise<void> {
+  questions = QuestionRouter.initialize(db, recordingLogger());
+  await questions.carryOutLeftAnswers();
+}
+
+test('a plan that could not be shown is shown by the next start, or when it is approved again', async () => {
+  const first = await plan('planner');
+  await answerInVain(first.runId, 'Approve');
+  expect(read('workflow_runs', 'plan_approved_at', first.runId)).toBeNull();
+  await answer(first.runId, 'Approve');
+  expect(read('tasks', 'approved_at', first.taskId)).toEqual(expect.any(String));
+
+  const second = await plan('ship');
+  await answerInVain(second.runId, 'Approve');
+  db.exec(`UPDATE workflow_runs SET current_step_id = 'execute'`);
+  await startAnew();
+  expect(read('tasks', 'approved_at', second.taskId)).toEqual(expect.any(String));
+});
+
+test('a start carries out no answer that the person has taken back since', async () => {
+  const { runId, taskId } = await plan('ship');
+  await answerInVain(runId, 'Approve');
+  await answer(runId, 'Revise');
+  await startAnew();
+  expect(read('tasks', 'approved_at', taskId)).toBeNull();
+});
+
+test('a rejected plan that could not go leaves with the next start, without what was drafted since', async () => {
+  const { runId, epicId, taskId } = await plan('ship');
+  await answerInVain(runId, 'Reject');
+  expect(read('epics', 'id', epicId)).toBe(epicId);
+  const later = await board.add('task', { runId });
+  db.prepare(`UPDATE tasks SET created_at = '2999-01-01' WHERE id = ?`).run(later);
+  await startAnew();
+  expect([read('epics', 'id', epicId), read('tasks', 'id', taskId)]).toEqual([undefined, undefined]);
+  expect(read('tasks', 'id', later)).toBe(later);
 });
 
 test.each<[answers: string[], isApproval: boolean]>([

@@ -7,16 +7,11 @@ import type { QuestionAnswer } from '../../../shared/types/questions';
 import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
 import { APPROVE_PLAN_STEP_ID, runIsPlanGated } from '../../../shared/workflows/planGate';
 import { statement } from '../database/statement';
-import { awaitsPlanApproval } from './backlog/planGate';
 import { type DesignSessionLaunchDeps, launchDesignSession } from './design/designSessionLaunch';
 import { GateSideEffects } from './gateSideEffects';
+import type { AnswerUnderWay } from './inbox/questionTable';
 import { countPendingBlockingReviewItems } from './reviewItemListing';
-import {
-  listRunCreatedEpicIds,
-  listRunCreatedTaskIds,
-  listRunDecomposedIdeaIds,
-  listRunOwnedIdeaIds,
-} from './runEntityOwnership';
+import { listRunDecomposedIdeaIds, listRunOwnedIdeaIds } from './runEntityOwnership';
 import { announceRun, moveRun } from './runs/transitions';
 import { TaskChangeRouter } from './taskChangeRouter';
 
@@ -48,25 +43,27 @@ const askingRun = statement<[runId: string], AskingRun>(`
   FROM workflow_runs run LEFT JOIN workflows ON workflows.id = run.workflow_id
   WHERE run.id = ?`);
 
-/** `cutOffAt` is when an answer was given whose consequences may have begun before the program ended. */
+/** `left` is an answer whose consequences the last process did not bring to an end; its run may be further by now. */
 export async function applyGateAnswer(
   deps: QuestionGateDeps,
   runId: string,
   answer: QuestionAnswer,
-  cutOffAt?: string,
+  left?: Pick<AnswerUnderWay, 'stepId' | 'answeredAt'>,
 ): Promise<void> {
   const run = askingRun(deps.db).get(runId);
-  if (run?.stepId === APPROVE_PLAN_STEP_ID && runIsPlanGated(run.steps, run.workflowName ?? '')) {
+  if (!run) return;
+  const { stepId } = left ?? run;
+  if (stepId === APPROVE_PLAN_STEP_ID && runIsPlanGated(run.steps, run.workflowName ?? '')) {
     if (isApproveAnswer(answer)) await approvePlan(deps.db, runId, run);
     else if (isChosen(answer, 'Reject')) {
-      await TaskChangeRouter.getInstance().deleteRunCreatedEntities(run.projectId, runId);
+      await TaskChangeRouter.getInstance().deleteRunCreatedEntities(run.projectId, runId, left?.answeredAt);
     }
   }
-  if (run?.stepId && GATES_ASKED_AS_QUESTIONS.includes(run.stepId) && isApproveAnswer(answer)) {
-    await GateSideEffects.tryGetInstance()?.apply({ runId, stepId: run.stepId, decision: 'approve' });
+  if (stepId && GATES_ASKED_AS_QUESTIONS.includes(stepId) && isApproveAnswer(answer)) {
+    await GateSideEffects.tryGetInstance()?.apply({ runId, stepId, decision: 'approve' });
   }
-  if (run?.stepId === APPROVE_IDEA_STEP_ID && isChosen(answer, DESIGN_MODE_OPTION)) {
-    await launchDesignModeOnFork(deps, runId, run.projectId, cutOffAt);
+  if (stepId === APPROVE_IDEA_STEP_ID && isChosen(answer, DESIGN_MODE_OPTION)) {
+    await launchDesignModeOnFork(deps, runId, run.projectId, left?.answeredAt);
   }
 }
 
@@ -95,43 +92,9 @@ async function approvePlan(db: DatabaseLike, runId: string, run: AskingRun): Pro
   if (isDone) announceRun(db, moveRun(db, runId, { from: 'running', to: 'completed' }));
 }
 
-const stampPlanApproval = statement<[now: string, runId: string]>(
-  'UPDATE workflow_runs SET plan_approved_at = ? WHERE id = ? AND plan_approved_at IS NULL',
-);
-const withdrawPlanApproval = statement<[runId: string, now: string]>(
-  'UPDATE workflow_runs SET plan_approved_at = NULL WHERE id = ? AND plan_approved_at = ?',
-);
-const draftOf = {
-  epic: statement<[id: string], unknown>('SELECT 1 FROM epics WHERE id = ? AND approved_at IS NULL'),
-  task: statement<[id: string], unknown>('SELECT 1 FROM tasks WHERE id = ? AND approved_at IS NULL'),
-};
-
 export async function promotePendingDraftsForRun(db: DatabaseLike, runId: string): Promise<void> {
-  if (!awaitsPlanApproval(db, runId)) return;
-  const now = new Date().toISOString();
-  if (stampPlanApproval(db).run(now, runId).changes === 0) return;
-  const created = [
-    ...listRunCreatedEpicIds(db, runId).map((taskId) => ({ taskId, entityType: 'epic' }) as const),
-    ...listRunCreatedTaskIds(db, runId).map((taskId) => ({ taskId, entityType: 'task' }) as const),
-  ];
-  const drafts = created.filter(({ taskId, entityType }) => draftOf[entityType](db).get(taskId));
-  const projectId = askingRun(db).get(runId)!.projectId;
-  try {
-    for (const draft of drafts) {
-      const change = {
-        ...draft,
-        actor: 'orchestrator',
-        runId,
-        approved: true,
-        kind: 'plan-approved',
-      } as const;
-      await TaskChangeRouter.getInstance().applyChange(projectId, change);
-    }
-  } catch (error) {
-    // Otherwise the rest would stay hidden for good: a plan is only approved once.
-    withdrawPlanApproval(db).run(runId, now);
-    throw error;
-  }
+  const projectId = askingRun(db).get(runId)?.projectId;
+  if (projectId !== undefined) await TaskChangeRouter.getInstance().approvePlan(projectId, runId);
 }
 
 export async function retireDecomposedIdeas(db: DatabaseLike, runId: string): Promise<void> {

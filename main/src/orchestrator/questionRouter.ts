@@ -134,10 +134,10 @@ export class QuestionRouter extends EventEmitter {
     try {
       // The agent looks at the plan as soon as it reads the answer.
       await applyGateAnswer(this.gateDeps, ask.runId, given);
+      closeAnswer(this.db, questionId);
     } catch (error) {
-      this.warn(`the answer to ${questionId} could not be carried out`, error);
+      this.warn(`the answer to ${questionId} is carried out by the next start`, error);
     }
-    this.attempt('closeAnswer', questionId, () => closeAnswer(this.db, questionId));
     ask.release(given);
     this.attempt('respond', questionId, () => ask.socketReply(given));
     this.announceSettled(ask.request, 'answered');
@@ -189,13 +189,13 @@ export class QuestionRouter extends EventEmitter {
 
   /** At a start, once design sessions can begin: does what was decided when the last process ended. */
   async carryOutLeftAnswers(): Promise<void> {
-    for (const { id, runId, answerJson, answeredAt } of answersUnderWay(this.db).all()) {
+    for (const left of answersUnderWay(this.db).all()) {
       try {
-        await applyGateAnswer(this.gateDeps, runId, JSON.parse(answerJson) as QuestionAnswer, answeredAt);
+        await applyGateAnswer(this.gateDeps, left.runId, JSON.parse(left.answerJson) as QuestionAnswer, left);
+        closeAnswer(this.db, left.id);
       } catch (error) {
-        this.warn(`the answer to ${id} could not be carried out`, error);
+        this.warn(`the answer to ${left.id} is carried out by the next start`, error);
       }
-      closeAnswer(this.db, id);
     }
   }
 

@@ -9,14 +9,14 @@ import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
 import { SerialQueues } from '../utils/serialQueues';
 import { announce, selectAnnouncedItem } from './backlog/announcements';
 import type { DeleteEntity, TaskChange, TaskChangeResult, WrittenChange } from './backlog/changes';
-import { collectDrafts, deleteWithFamily } from './backlog/deletion';
+import { deleteWithFamily } from './backlog/deletion';
+import { approveDrafts, rejectedDrafts } from './backlog/drafts';
 import { findEntityById } from './backlog/entityTable';
 import { isLiveExperimentSeed } from './backlog/experimentSandbox';
 import { type ArmEntities, sweepArm } from './backlog/experimentSweep';
 import { attempt, followChange, followDeletion } from './backlog/followUps';
 import { hasLiveRun, isRunLive } from './backlog/liveRuns';
 import type { BacklogNeighbours } from './backlog/neighbours';
-import { awaitsPlanApproval } from './backlog/planGate';
 import { deviceRefCode } from './backlog/refs';
 import {
   type RefRename,
@@ -72,16 +72,34 @@ export class TaskChangeRouter {
 
   /** When it resolves, the change is stored, every listener has seen it, and what follows from it is done. */
   async applyChange(projectId: number, change: TaskChange): Promise<TaskChangeResult> {
+    const [written] = await this.write(projectId, change.actor, () => [
+      writeChange(this.db, projectId, change),
+    ]);
+    return written!.result;
+  }
+
+  /** Puts the plan of a run on the board: all of it, once. */
+  async approvePlan(projectId: number, runId: string): Promise<void> {
+    await this.write(projectId, ORCHESTRATOR_ACTOR, () => approveDrafts(this.db, projectId, runId));
+  }
+
+  private async write(
+    projectId: number,
+    actor: string,
+    change: () => WrittenChange[],
+  ): Promise<WrittenChange[]> {
     const written = await this.inProjectOrder(projectId, () => {
-      const committed = writeChange(this.db, projectId, change);
-      this.announceChange(projectId, change.actor, committed);
+      const committed = this.db.transaction(change)();
+      for (const one of committed) this.announceChange(projectId, actor, one);
       return committed;
     });
-    if (written.action)
-      await attempt(this, `what follows from a change of ${written.result.taskId}`, () =>
-        followChange(this, projectId, written),
+    for (const one of written) {
+      if (!one.action) continue;
+      await attempt(this, `what follows from a change of ${one.result.taskId}`, () =>
+        followChange(this, projectId, one),
       );
-    return written.result;
+    }
+    return written;
   }
 
   /** Takes everything below the entity with it. `deletedIds` names children before their parents. */
@@ -90,22 +108,33 @@ export class TaskChangeRouter {
     request: DeleteEntity,
   ): Promise<{ taskId: string; deletedIds: string[] }> {
     refuseMalformedRemoteDelete(request);
-    const { actor, taskId } = request;
-    const deleted = await this.inProjectOrder(projectId, () => {
+    return { taskId: request.taskId, deletedIds: await this.deleteAll(projectId, () => [request]) };
+  }
+
+  private async deleteAll(projectId: number, collect: () => DeleteEntity[]): Promise<string[]> {
+    const written = await this.inProjectOrder(projectId, () => {
       const now = new Date().toISOString();
-      const written = this.db.transaction(() =>
-        deleteWithFamily(this.db, this.neighbours, projectId, request, now),
+      const committed = this.db.transaction(() =>
+        collect().map((request) => ({
+          request,
+          ...deleteWithFamily(this.db, this.neighbours, projectId, request, now),
+        })),
       )();
-      for (const change of written.detached) this.announceChange(projectId, actor, change);
-      for (const { id, item } of written.deleted) {
-        announce({ projectId, taskId: id, action: 'deleted', actor, task: item });
+      for (const { request, detached, deleted } of committed) {
+        const { actor } = request;
+        for (const change of detached) this.announceChange(projectId, actor, change);
+        for (const { id, item } of deleted) {
+          announce({ projectId, taskId: id, action: 'deleted', actor, task: item });
+        }
       }
-      return written.deleted;
+      return committed;
     });
-    await attempt(this, `what follows from the deletion of ${taskId}`, () =>
-      followDeletion(this, projectId, request, deleted),
-    );
-    return { taskId, deletedIds: deleted.map(({ id }) => id) };
+    for (const { request, deleted } of written) {
+      await attempt(this, `what follows from the deletion of ${request.taskId}`, () =>
+        followDeletion(this, projectId, request, deleted),
+      );
+    }
+    return written.flatMap(({ deleted }) => deleted.map(({ id }) => id));
   }
 
   /** Takes an idea off the board once its epics and tasks carry it on. */
@@ -121,10 +150,12 @@ export class TaskChangeRouter {
     });
   }
 
-  /** Clears away the drafts of a plan that was rejected, or whose run has failed. */
-  async deleteRunCreatedEntities(projectId: number, runId: string): Promise<void> {
-    if (!awaitsPlanApproval(this.db, runId)) return;
-    for (const taskId of collectDrafts(this.db, runId)) await this.deleteIfThere(projectId, taskId, runId);
+  /** Clears away the drafts of a plan that was rejected, or whose run has failed: all of them or none. */
+  async deleteRunCreatedEntities(projectId: number, runId: string, rejectedAt?: string): Promise<void> {
+    const actor = ORCHESTRATOR_ACTOR;
+    await this.deleteAll(projectId, () =>
+      rejectedDrafts(this.db, runId, rejectedAt).map((taskId) => ({ actor, taskId, runId })),
+    );
   }
 
   /** Clears away what an arm of an experiment still holds. May be repeated after a failure. */
@@ -133,9 +164,9 @@ export class TaskChangeRouter {
   }
 
   /** An entity may have gone with an earlier one. */
-  private async deleteIfThere(projectId: number, taskId: string, runId?: string): Promise<void> {
+  private async deleteIfThere(projectId: number, taskId: string): Promise<void> {
     try {
-      await this.applyDelete(projectId, { actor: ORCHESTRATOR_ACTOR, taskId, runId });
+      await this.applyDelete(projectId, { actor: ORCHESTRATOR_ACTOR, taskId });
     } catch (error) {
       if (!(error instanceof TaskChangeError && error.code === 'not_found')) throw error;
     }

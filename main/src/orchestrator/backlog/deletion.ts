@@ -9,7 +9,6 @@ import type { DatabaseLike } from '../../../../shared/types/seams';
 import { readIfThere } from '../../database/olderSchema';
 import { statement } from '../../database/statement';
 import { listRunIdsForEntity } from '../entityRunLinks';
-import { listRunCreatedEpicIds, listRunCreatedTaskIds } from '../runEntityOwnership';
 import { selectAnnouncedItem } from './announcements';
 import type { DeleteEntity, WrittenChange } from './changes';
 import { deleteEntityRow, type EntityRow, findEntity, type StoredEntity } from './entityTable';
@@ -104,23 +103,4 @@ function deleteTraces(db: DatabaseLike, type: BacklogEntityType, id: string): vo
   deleteEntityRow(db, type, id);
   deleteEvents(db).run(type, id);
   if (type === 'idea') readIfThere(() => deleteComponents(db).run(id));
-}
-
-const draftEpic = statement<[id: string]>('SELECT 1 FROM epics WHERE id = ? AND approved_at IS NULL');
-const draftTask = statement<[id: string]>('SELECT 1 FROM tasks WHERE id = ? AND approved_at IS NULL');
-const tasksOfEpic = statement<[epicId: string], { id: string }>(
-  'SELECT id FROM tasks WHERE parent_epic_id = ?',
-);
-
-/** The drafts of a run's plan, in the order in which they can go. The ideas stay for another plan. */
-export function collectDrafts(db: DatabaseLike, runId: string): string[] {
-  const epics = listRunCreatedEpicIds(db, runId).filter((id) => draftEpic(db).get(id));
-  const tasks = listRunCreatedTaskIds(db, runId).filter((id) => draftTask(db).get(id));
-  // An epic would take all its tasks with it, so one that holds anything else than drafts stays.
-  const emptyEpics = epics.filter((epicId) =>
-    tasksOfEpic(db)
-      .all(epicId)
-      .every(({ id }) => tasks.includes(id)),
-  );
-  return [...emptyEpics, ...tasks];
 }

@@ -42,7 +42,8 @@ function describeOptions(questions: QuestionPayload[]): string | null {
 }
 
 const settle = statement<[Settlement]>(`
-  UPDATE questions SET status = :status, answer_json = :answer, answered_at = :at, is_under_way = :status = 'answered'
+  UPDATE questions SET status = :status, answer_json = :answer, answered_at = :at, is_under_way = :status = 'answered',
+    step_id = (SELECT current_step_id FROM workflow_runs WHERE id = questions.run_id)
   WHERE id = :id AND status = 'pending'`);
 
 interface Settlement {
@@ -57,6 +58,13 @@ export interface SettledQuestion {
   reviewItemId: string | null;
 }
 
+// Whoever answers the same gate again has decided anew.
+const closeEarlier = statement<[id: string]>(`
+  UPDATE questions SET is_under_way = 0
+  FROM questions AS latest
+  WHERE latest.id = ? AND questions.is_under_way = 1 AND questions.id <> latest.id
+    AND questions.run_id = latest.run_id AND questions.step_id IS latest.step_id`);
+
 /**
  * `answerJson` goes into the database, so it holds no secrets. The answer counts as under way until `closeAnswer`.
  * Null when the question was settled before.
@@ -68,6 +76,7 @@ export function answerQuestion(
   now: string,
 ): SettledQuestion | null {
   if (settle(db).run({ id, status: 'answered', answer: answerJson, at: now }).changes === 0) return null;
+  closeEarlier(db).run(id);
   const itemId = findItem(db, runId, id);
   return { reviewItemId: itemId && resolveReviewItemById(db, itemId, 'user', 'answered', now, runId) };
 }
@@ -82,12 +91,14 @@ export function closeAnswer(db: DatabaseLike, questionId: string): void {
 export interface AnswerUnderWay {
   id: string;
   runId: string;
+  /** At which its run stood. */
+  stepId: string | null;
   answerJson: string;
   answeredAt: string;
 }
 
 export const answersUnderWay = statement<[], AnswerUnderWay>(`
-  SELECT id, run_id AS runId, answer_json AS answerJson, answered_at AS answeredAt FROM questions
+  SELECT id, run_id AS runId, step_id AS stepId, answer_json AS answerJson, answered_at AS answeredAt FROM questions
   WHERE is_under_way = 1 ORDER BY answered_at, id`);
 
 /** For a question that nobody waits for any longer. */
