@@ -93,7 +93,7 @@ test('what the page shows before its script has run stays in its place', async (
   expect(await places()).toEqual(drawn);
 });
 
-test('what is typed before the page is there stands in the conversation that it opens', async () => {
+test('what is typed before the page is there goes into the field that it opens', async () => {
   const { databaseService, addSession } = await workspace();
   await addSession('fix-login');
   const { name } = databaseService.getDb();
@@ -102,12 +102,29 @@ test('what is typed before the page is there stands in the conversation that it 
   await page.getByRole('navigation', { name: 'Sessions' }).getByText('fix-login').click();
   const field = page.getByPlaceholder(/^Message/);
   await field.fill('Tea');
-  await page.route('**/index-*.js', async (route) => {
-    await page.keyboard.type(' or 2 coffees');
-    await route.continue();
-  });
-  await page.reload();
+  const reloadAnd = async (type: () => Promise<void>) => {
+    await page.route('**/index-*.js', (route) => type().then(() => route.continue()), { times: 1 });
+    await page.reload();
+  };
+  await reloadAnd(() => page.keyboard.type(' or 2 coffees'));
   await eventually(() => field.inputValue()).toBe('Tea or 2 coffees');
+
+  await reloadAnd(async () => {
+    await page.keyboard.press('Control+n');
+    await page.keyboard.type('Bake');
+  });
+  const wish = page.getByRole('dialog').getByRole('textbox');
+  await eventually(() => wish.inputValue()).toBe('Bake');
+  await wish.fill('');
+
+  await page.keyboard.press('Escape');
+  const openTab = (name: string) => page.getByRole('tab', { name }).click();
+  await openTab('Diff');
+  await reloadAnd(() => page.keyboard.type('nothing here takes this'));
+  await page.getByText('Nothing has changed').waitFor();
+  await page.keyboard.press('Control+Shift+c'); // a new conversation
+  await eventually(() => field.evaluate((element) => element === document.activeElement)).toBe(true);
+  expect(await field.inputValue()).toBe('');
 });
 
 test('nothing flashes up before the first steps', async () => {

@@ -35,6 +35,7 @@ export function Application({ features, asks }: ApplicationProps) {
   useEffect(() => listenToKeys(asks), [asks]);
   useEffect(() => journey.subscribe(() => asks.placeChanged()), [asks]);
   useEffect(() => addActions(() => features.flatMap(({ actions = [] }) => actions)), [features]);
+  useEffect(() => void window.dispatchEvent(new Event('listening')), []); // index.html has kept the first keys
   const finds = useMemo(() => features.flatMap((feature) => feature.finds ?? []), [features]);
   return (
     <QueryClientProvider client={queryClient}>
