@@ -6,7 +6,7 @@ import { Button } from '../../components/basics/Button';
 import { Field, TextArea } from '../../components/basics/Field';
 import { counted } from '../../components/words';
 import { mainProcess } from '../../data/mainProcess';
-import { useDraft } from '../../data/useDraft';
+import { settleDraft, useDraft } from '../../data/useDraft';
 import { Dialog } from '../../overlays/Dialog';
 import { showToast } from '../../overlays/toastMessages';
 import { useIsShown } from '../../overlays/useIsShown';
@@ -28,7 +28,7 @@ interface PullRequestDialogProps {
 export function PullRequestDialog({ isOpen, onClose, ...request }: PullRequestDialogProps) {
   return (
     <Dialog label="Open a pull request" isOpen={isOpen} onClose={onClose}>
-      <Request {...request} />
+      <Request {...request} onClose={onClose} />
     </Dialog>
   );
 }
@@ -49,9 +49,11 @@ function Request({
   target,
   message,
   uncommittedCount,
-}: Omit<PullRequestDialogProps, 'isOpen' | 'onClose'>) {
+  onClose,
+}: Omit<PullRequestDialogProps, 'isOpen'>) {
   const [firstLine = '', ...rest] = message.split('\n');
-  const [draft, write] = useDraft(`pullRequest:${session.id}`);
+  const draftKey = `pullRequest:${session.id}`;
+  const [draft, write] = useDraft(draftKey);
   const proposed = { title: firstLine, body: rest.join('\n').trim() };
   const own = wordsSchema.safeParse(parsedJson(draft)).data;
   const { title, body } = own ?? proposed;
@@ -65,39 +67,52 @@ function Request({
     const next = await push(session.id, { target, title, body });
     setProgress(next);
     if (next.kind === 'refused' && !isShown()) showToast({ text: NOT_TAKEN });
-    if (next.kind === 'pushed' && next.page) window.open(next.page, '_blank', 'noreferrer');
+    if (next.kind !== 'pushed' || !next.page) return;
+    settleDraft(draftKey, draft); // the page has its words
+    window.open(next.page, '_blank', 'noreferrer');
   };
   const whyNot = () => {
     if (progress.kind === 'pushing') return 'The branch is on its way.';
     return title.trim() ? undefined : 'It needs a title.';
   };
+  const isOnItsPage = progress.kind === 'pushed' && progress.page !== undefined;
   return (
     <form className="pull-request" onSubmit={(event) => void send(event)}>
       <header className="dialog-head">
         <h2 className="title">Open a pull request to {target}</h2>
       </header>
       <div className="entries">
-        <Field
-          label="Title"
-          value={title}
-          onChange={({ currentTarget }) => change({ title: currentTarget.value })}
-        />
-        <TextArea
-          label="Description"
-          placeholder="What it is about"
-          rows={6}
-          value={body}
-          onChange={({ currentTarget }) => change({ body: currentTarget.value })}
-        />
+        {!isOnItsPage && (
+          <>
+            <Field
+              label="Title"
+              value={title}
+              onChange={({ currentTarget }) => change({ title: currentTarget.value })}
+            />
+            <TextArea
+              label="Description"
+              placeholder="What it is about"
+              rows={6}
+              value={body}
+              onChange={({ currentTarget }) => change({ body: currentTarget.value })}
+            />
+          </>
+        )}
         <Outcome progress={progress} />
       </div>
       <footer className="dialog-foot">
         <span className="grow dim">
           {uncommittedCount > 0 && `${counted(uncommittedCount, 'file')} not committed, and not part of it.`}
         </span>
-        <Button type="submit" look="main" disabledBecause={whyNot()}>
-          {progress.kind === 'pushing' ? 'Pushing' : 'Push and open'}
-        </Button>
+        {isOnItsPage ? (
+          <Button key="done" look="main" autoFocus onClick={onClose}>
+            Done
+          </Button>
+        ) : (
+          <Button type="submit" look="main" disabledBecause={whyNot()}>
+            {progress.kind === 'pushing' ? 'Pushing' : 'Push and open'}
+          </Button>
+        )}
       </footer>
     </form>
   );
