@@ -55,7 +55,8 @@ async function askForPath(): Promise<void> {
     path = undefined;
   } else {
     askAgainAt = Date.now() + RETRY_AFTER_MS;
-    console.warn('[ShellPath] The login shell did not tell its PATH; using the inherited one');
+    const instead = ofLoginShell ? 'what it told before' : 'the inherited one';
+    console.warn(`[ShellPath] The login shell did not tell its PATH; using ${instead}`);
   }
 }
 

@@ -34,7 +34,9 @@ test('what a person sets counts at once and after a restart, and what is wrong i
   await cap.fill('12');
   await eventually(() => stored().sprintMaxTasks).toEqual({ sdk: 12 });
 
+  await cap.fill('51');
   await page.getByRole('button', { name: 'Shortcuts' }).click();
+  await page.getByText('“With agents in chats” stays as it was.').first().waitFor();
   const keys = page.getByRole('button', { name: /^Start something new: / });
   await keys.click();
   await page.keyboard.press('b');

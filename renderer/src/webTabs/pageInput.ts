@@ -2,6 +2,7 @@ import type { KeyStroke, PointerButton, WebTabInput } from '../../../shared/type
 import { platform } from '../actions/shortcuts';
 import { readAsDataUrl } from '../data/readAsDataUrl';
 import { sendToTab } from '../data/requests';
+import { attempt } from '../overlays/toastMessages';
 
 const BUTTONS: readonly PointerButton[] = ['left', 'middle', 'right', 'back', 'forward'];
 
@@ -62,7 +63,7 @@ export function listenToInput(field: HTMLTextAreaElement, tabId: string): () => 
       string,
     ];
     if (files.length === 0) send({ kind: 'paste', text, html });
-    else void Promise.all(files.map(packed)).then((all) => send({ kind: 'pasteFiles', files: all }));
+    else void attempt(async () => send({ kind: 'pasteFiles', files: await Promise.all(files.map(packed)) }));
   });
   on('input', (event) => {
     const { isComposing, data } = event as InputEvent;

@@ -64,11 +64,15 @@ test('nothing is ended, nor told as ended, while the processes cannot be listed'
     { pid: shell, ppid: 1, etimeSeconds: 5 },
     { pid: child, ppid: shell, etimeSeconds: 5 },
   ];
-  for (const answers of [[], [table]]) {
-    const listProcesses = async () => answers.shift() ?? Promise.reject(new Error('spawn ps EAGAIN'));
+  for (const [answers, kind] of [
+    [[], 'failed'],
+    [[table], 'survived'],
+  ] as const) {
+    const left = [...answers];
+    const listProcesses = async () => left.shift() ?? Promise.reject(new Error('spawn ps EAGAIN'));
     const executor = new ReapExecutorImpl({ graceMs: 100, listProcesses });
     const results = await executor.execute(manifestOf(processTarget(shell)), { alsoDeleteBranch: false });
-    expect([results[0]?.kind, isRunning(shell), isRunning(child)]).toEqual(['failed', true, true]);
+    expect([results[0]?.kind, isRunning(shell), isRunning(child)]).toEqual([kind, true, true]);
   }
 });
 

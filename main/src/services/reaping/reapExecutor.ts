@@ -74,12 +74,18 @@ export class ReapExecutorImpl implements ReapExecutor {
   }
 
   private async endProcesses(targets: readonly ProcessReapTarget[]): Promise<ReapResult[]> {
-    const { selfPid = process.pid, listProcesses = listProcessStats, listOtherMainPids } = this.deps;
-    const unlisted = (target: ProcessReapTarget) =>
-      failure(target, 'The running processes could not be listed, so it was not ended. Try again.');
+    const {
+      selfPid = process.pid,
+      listProcesses = listProcessStats,
+      listOtherMainPids,
+      isPidAlive = isAlive,
+    } = this.deps;
     // Listed before anything ends: nothing leads to the children of a process that is gone.
     const table = await listProcesses().catch(() => null);
-    if (!table) return targets.map(unlisted);
+    if (!table) {
+      const error = 'The running processes could not be listed, so it was not ended. Try again.';
+      return targets.map((target) => failure(target, error));
+    }
     const programs = new Set([selfPid, ...((await listOtherMainPids?.()) ?? [])]);
     const trees = targets.map((target) => {
       const descendantPids = collectDescendantPids(target.pid, table);
@@ -93,15 +99,19 @@ export class ReapExecutorImpl implements ReapExecutor {
     // That took a while, and numbers that became free may be others' by now. Those are younger than they were.
     const ages = new Map(table.map(({ pid, etimeSeconds }) => [pid, etimeSeconds ?? 0]));
     const tableNow = await listProcesses().catch(() => null);
-    if (!tableNow) return targets.map(unlisted);
-    const strangers = tableNow
+    const strangers = (tableNow ?? [])
       .filter(({ pid, etimeSeconds }) => etimeSeconds !== null && etimeSeconds < (ages.get(pid) ?? 0))
       .map(({ pid }) => pid);
     return Promise.all(
-      trees.map(({ target, descendantPids, isProgram }) => {
+      trees.map(async ({ target, descendantPids, isProgram }) => {
         if (isProgram) return failure(target, 'Halvoran itself runs in it.');
         const tree = [target.pid, ...descendantPids].filter((pid) => !strangers.includes(pid));
-        return this.endTree(target, tree);
+        if (tableNow) await this.endTree(target, tree); // otherwise nobody knows whose they are
+        const survivorPids = tree.filter(isPidAlive);
+        const targetId = reapTargetKey(target);
+        return survivorPids.length === 0
+          ? { targetId, kind: 'killed' as const }
+          : { targetId, kind: 'survived' as const, survivorPids };
       }),
     );
   }
@@ -113,20 +123,14 @@ export class ReapExecutorImpl implements ReapExecutor {
     await Promise.allSettled([...byOwner.values()].map((target) => this.deps.stopOwner?.(target)));
   }
 
-  private async endTree(target: ProcessReapTarget, tree: readonly number[]): Promise<ReapResult> {
+  private async endTree(target: ProcessReapTarget, tree: readonly number[]): Promise<void> {
     const { killTree = killProcessTree, isPidAlive = isAlive, graceMs = REAP_KILL_GRACE_MS } = this.deps;
     const [root, ...descendantPids] = tree.filter(isPidAlive);
-    if (root !== undefined) {
-      // What a closing terminal sends: shells that wait for a command ignore the polite signal.
-      if (target.processType === 'shell-pty' && root === target.pid) hangUp(root);
-      // "root": it may share its process group with others who go on.
-      await killTree(root, { descendantPids, graceMs, posixGroupMode: 'root' });
-    }
-    const survivorPids = tree.filter(isPidAlive);
-    const targetId = reapTargetKey(target);
-    return survivorPids.length === 0
-      ? { targetId, kind: 'killed' }
-      : { targetId, kind: 'survived', survivorPids };
+    if (root === undefined) return;
+    // What a closing terminal sends: shells that wait for a command ignore the polite signal.
+    if (target.processType === 'shell-pty' && root === target.pid) hangUp(root);
+    // "root": it may share its process group with others who go on.
+    await killTree(root, { descendantPids, graceMs, posixGroupMode: 'root' });
   }
 }
 

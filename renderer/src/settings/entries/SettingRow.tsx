@@ -5,6 +5,8 @@ import { EntryError } from '../../components/basics/EntryError';
 import { classes } from '../../components/classes';
 import { reasonOf } from '../../data/answers';
 import { useValue } from '../../data/store';
+import { showRefusal } from '../../overlays/toastMessages';
+import { useIsShown } from '../../overlays/useIsShown';
 import type { Held } from '../held';
 import type { SettingText } from '../setting';
 import { soughtSetting } from '../sought';
@@ -57,6 +59,7 @@ export function SettingRow({ of, refusal, usual, onReset, isTall, children }: Se
 /** Saves what the person chooses, and keeps the sentence with which it was refused. */
 export function useEntry<Value>(held: Held<Value>, inWords: (value: Value) => string) {
   const [refusal, setRefusal] = useState<string>();
+  const isShown = useIsShown();
   /** False when it was refused. */
   const save = async (value: Value | undefined): Promise<boolean> => {
     try {
@@ -64,7 +67,8 @@ export function useEntry<Value>(held: Held<Value>, inWords: (value: Value) => st
       setRefusal(undefined);
       return true;
     } catch (error) {
-      setRefusal(reasonOf(error));
+      if (isShown()) setRefusal(reasonOf(error));
+      else showRefusal(error);
       return false;
     }
   };

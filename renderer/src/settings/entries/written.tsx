@@ -1,5 +1,7 @@
 import { type ComponentType, useEffect, useRef, useState } from 'react';
 import { Field, TextArea } from '../../components/basics/Field';
+import { showToast } from '../../overlays/toastMessages';
+import { useIsShown } from '../../overlays/useIsShown';
 import type { UseHeld } from '../held';
 import type { Setting, SettingText } from '../setting';
 import { SettingRow, useEntry } from './SettingRow';
@@ -35,10 +37,12 @@ export function written<Value>({
   const Entry = () => {
     const held = useHeld();
     const { save, row } = useEntry(held, toText);
+    const isShown = useIsShown();
     const typing = useTyping(toText(held.value), (typed) => {
       const reading = fromText(typed);
-      if ('objection' in reading) return reading.objection;
-      return save(reading.value);
+      if (!('objection' in reading)) return save(reading.value);
+      if (!isShown()) showToast({ text: `“${text.name}” stays as it was. ${reading.objection}` });
+      return reading.objection;
     });
     const input = {
       label: text.name,

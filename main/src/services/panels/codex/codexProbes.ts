@@ -8,7 +8,7 @@ import { locateHalvoranDirectory } from '../../../utils/halvoranDirectory';
 import { findExecutableInPath, shellPathKnown } from '../../../utils/shellPath';
 import { type Environment, stampSpawnMarker } from '../../../utils/spawnMarker';
 import type { CliAvailability } from '../cli/AbstractCliManager';
-import { probeCliVersion } from '../cli/cliVersionProbe';
+import { probeCliVersion, TOO_SLOW } from '../cli/cliVersionProbe';
 import { CodexChatGptAuthRequiredError, requireCodexChatGptAccount } from './appServer/account';
 import { CodexAppServerClient, type InitializeParams } from './appServer/client';
 import {
@@ -81,7 +81,8 @@ export class CodexProbes {
     try {
       const { version } = await probeCliVersion(path, await this.deps.environment());
       return version.trim().replace(/^\S+ /, ''); // "codex-cli 0.159.2"
-    } catch {
+    } catch (error) {
+      if (errorMessage(error).includes(TOO_SLOW)) throw error; // whether it works is not known
       return null; // what does not run is not there
     }
   }
