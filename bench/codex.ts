@@ -1,8 +1,9 @@
-/** What a warm process of Codex saves, and what a long stream leaves behind. */
+/** What it saves to have a process of Codex at hand, and what a long stream leaves behind. */
 import { createServer } from 'node:http';
 import { createRequire } from 'node:module';
 import type { AddressInfo } from 'node:net';
 import { resolve } from 'node:path';
+import type { DbSession } from '../main/src/database';
 import { CodexSdkManager, resolveCodexExecutablePath } from '../main/src/services/panels/codex';
 import { agentEnvironment, signInToCodex } from '../test/agents';
 import { agentHost, nobody } from './tools/agentHost';
@@ -57,13 +58,17 @@ try {
 process.exit();
 
 async function measureTurns(): Promise<void> {
-  const [cold, warm]: [number[], number[]] = [[], []];
+  const [cold, warm, ahead]: [number[], number[], number[]] = [[], [], []];
   for (let conversation = 0; conversation < TURNS; conversation++) {
     const runId = addRun(`turns ${conversation}`);
     const first = await turn(runId);
     cold.push(first.firstWordMs);
     warm.push((await turn(runId, first.conversationId)).firstWordMs);
+    const written = addRun(`written slowly ${conversation}`);
+    await manager.prepareChat({ panelId: written, sessionId: written, worktreePath: folder });
+    ahead.push((await turn(written)).firstWordMs);
   }
+  report('first word to a message that took a while to write', median(ahead), median(cold), 0.7);
   report('first word of a warm turn, against a cold one', median(warm), median(cold), 0.33);
 }
 
@@ -104,7 +109,8 @@ async function turn(runId: string, resumeSessionId?: string) {
 function lane(): CodexSdkManager {
   const find = (name: string, from = resolve('test/agents/package.json')) =>
     createRequire(from).resolve(`${name}/package.json`);
-  const created = new CodexSdkManager(host.sessions, host.logger, host.config, db, {
+  const sessions = { ...host.sessions, getDbSession: (id: string) => ({ id, chat_run_id: id }) as DbSession };
+  const created = new CodexSdkManager(sessions, host.logger, host.config, db, {
     resolveExecutable: () => resolveCodexExecutablePath({ resolvePackageJson: find }),
   });
   created.getSystemEnvironment = async () => agentEnvironment(address, folder);

@@ -3,11 +3,12 @@ import type { MessageDelivery } from '../../../../shared/types/conversation';
 import type { ToolPanel } from '../../../../shared/types/panels';
 import { WaitingMessages } from '../../database/repositories/waitingMessages';
 import { AGENT_LANES, type AgentLane, isPtyLane } from '../../services/panelLanes';
+import { isEarlyStarter } from '../../services/panels/laneSeams';
 import { isExitOfChat, restAfterExit } from './agentExit';
 import { CHAT_BRIEFINGS } from './briefings';
 import type { ChatLane } from './chatLane';
 import { storeChatOutput } from './chatOutput';
-import { laneOfPanel } from './chatServices';
+import { laneOfPanel, readTurnSettings, requireChat } from './chatServices';
 import { type ClaudeChatDeps, ClaudeChatLane } from './claudeChatLane';
 import { FleetChatLane } from './fleetChatLane';
 import { managerOfLane } from './laneManagers';
@@ -74,9 +75,13 @@ export class Chats {
     await this.terminals.relayOrSpawnPtyPanel(panel, null);
   }
 
-  /** For somebody who has begun to write. Agents that start fast enough are left alone. */
+  /** For somebody who has begun to write: the agent starts meanwhile, if it can. */
   async prepare(panel: ToolPanel): Promise<void> {
-    if (laneOfPanel(this.services, panel) === 'claude-sdk') await this.claude.prepare(panel.id);
+    const manager = managerOfLane(this.services, laneOfPanel(this.services, panel));
+    if (!manager || !isEarlyStarter(manager)) return;
+    const { session } = requireChat(this.services, panel.id);
+    const place = { panelId: panel.id, sessionId: session.id, worktreePath: session.worktree_path };
+    await manager.prepareChat({ ...place, ...readTurnSettings(this.services, panel) });
   }
 
   /** Resolves once the agent has the message, or once it waits for the end of the turn. */

@@ -49,13 +49,6 @@ export class ClaudeChatLane implements ChatLane {
     sessionManager.addPanelConversationMessage(panelId, 'user', text);
   }
 
-  /** Lets the agent start ahead of the message that somebody is writing. */
-  async prepare(panelId: string): Promise<void> {
-    const { panel, session } = requireChat(this.deps, panelId);
-    const place = { panelId, sessionId: session.id, worktreePath: session.worktree_path };
-    await this.manager?.prepareChat({ ...place, ...readTurnSettings(this.deps, panel) });
-  }
-
   private isFresh({ id }: ToolPanel): boolean {
     return this.deps.sessionManager.getPanelClaudeSessionId(id) === undefined;
   }

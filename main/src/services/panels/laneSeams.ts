@@ -34,9 +34,13 @@ export interface ChatToPrepare {
   reasoningEffort?: EffortLevel;
 }
 
+/** A lane whose agents can start while their person is still typing. */
+export interface EarlyStarter {
+  prepareChat(chat: ChatToPrepare): Promise<void>;
+}
+
 /** The structured lane of Claude Code keeps what a person types during a turn, and tells of the fast mode. */
 export interface ClaudeSdkManagerLike {
-  prepareChat(chat: ChatToPrepare): Promise<void>;
   hasTurnInFlightForPanel(panelId: string): boolean;
   enqueuePanelInput(panelId: string, id: string, text: string): void;
   dequeuePanelInput(panelId: string, id: string): boolean;
@@ -104,8 +108,9 @@ export const isWorktreeUser = offering<{ usesWorktree(worktreePath: string): boo
 
 export const isOrchSocketUser = offering<OrchSocketUser>({ setOrchSocketPath: true });
 
+export const isEarlyStarter = offering<EarlyStarter>({ prepareChat: true });
+
 export const isClaudeSdkManagerLike = offering<ClaudeSdkManagerLike>({
-  prepareChat: true,
   hasTurnInFlightForPanel: true,
   enqueuePanelInput: true,
   dequeuePanelInput: true,

@@ -18,7 +18,7 @@ import type {
   CliSpawnOutcome,
 } from '../cli/AbstractCliManager';
 import type { OptionsFingerprint } from '../cli/optionsFingerprint';
-import { type EndOfRest, RestingProcesses } from '../cli/restingProcesses';
+import { type EndOfRest, PREPARED_REST_MS, RestingProcesses } from '../cli/restingProcesses';
 import { isWarmSdkEnabled } from '../cli/warmSwitch';
 import { FLOODED, FloodWatch } from '../floodWatch';
 import type { AgentMessageReader, NextStep } from './agentMessageReader';
@@ -36,12 +36,7 @@ import type { RunResources, SpawnPipeline } from './runResources';
 import type { SdkQuery } from './sdkQuery';
 import type { ClaudeSpawnOptions, SdkRun, Turn } from './sdkRun';
 import { createPersistentPromptInput, createStreamingPromptInput } from './streamingPromptInput';
-import {
-  isWarmCloseReason,
-  PREPARED_TTL_MS,
-  SDK_WARM_SESSION_TTL_MS,
-  WARM_CLOSE_REASON_CAP,
-} from './warmSessions';
+import { isWarmCloseReason, SDK_WARM_SESSION_TTL_MS, WARM_CLOSE_REASON_CAP } from './warmSessions';
 
 /** How long an agent may take to speak of a task that has ended. */
 const HOLD_GRACE_MS = 10_000;
@@ -120,7 +115,7 @@ export class AgentTurns {
 
   /** Also for one that waits already, when its message is still being written. */
   keepPrepared(run: SdkRun): void {
-    if (run.state.name === 'starting') this.resting.add(run, PREPARED_TTL_MS);
+    if (run.state.name === 'starting') this.resting.add(run, PREPARED_REST_MS);
   }
 
   private register(run: SdkRun, eventsSink?: AgentEventsSink): void {

@@ -10,8 +10,6 @@ import { isWarmSdkEnabled } from '../cli/warmSwitch';
 import type { SdkRun } from './sdkRun';
 
 export const SDK_WARM_SESSION_TTL_MS = 900_000;
-/** For a process that was started ahead of its first message, since that may never come. */
-export const PREPARED_TTL_MS = 120_000;
 export const WARM_CLOSE_REASON_CAP = 256;
 
 /** `changed` names the options in which the turn differs from the process, when only they stand in its way. */

@@ -3,6 +3,9 @@ import { maxIdleSessions } from './warmSwitch';
 /** Why a process that rested was ended: it had rested too long, or too many did. */
 export type EndOfRest = 'ttl-expired' | 'evicted';
 
+/** For a process that was started ahead of its first message, since that may never come. */
+export const PREPARED_REST_MS = 120_000;
+
 /** Those agents' processes that stay between two turns of their conversation. */
 export class RestingProcesses<Process extends { readonly isAtWork: boolean }> {
   /** The one that has rested longest comes first. */

@@ -140,6 +140,11 @@ export abstract class TurnLaneManager<
     }
   }
 
+  /** Somebody works for the panel, or has just been asked to, or rests there. */
+  protected isTaken(panelId: string): boolean {
+    return this.requested.has(panelId) || this.children.of(panelId).length > 0;
+  }
+
   protected async requireToolServer(): Promise<ToolServerAddress> {
     if (!this.toolServer)
       throw new Error(`${this.names.process} cannot start before the tool server is known`);

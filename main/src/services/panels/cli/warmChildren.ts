@@ -1,7 +1,7 @@
 import type { LoggerLike } from '../../../../../shared/types/seams';
 import { errorMessage } from '../../../utils/errorMessage';
 import type { CliSpawnOptions } from './cliContract';
-import { RestingProcesses } from './restingProcesses';
+import { PREPARED_REST_MS, RestingProcesses } from './restingProcesses';
 import { isWarmSdkEnabled } from './warmSwitch';
 
 /** Who an agent's process works for. */
@@ -83,10 +83,27 @@ export class WarmChildren<Child extends WarmChild> {
     return undefined;
   }
 
+  /** The process that was started ahead of any conversation, if everything that was fixed then still holds. */
+  takePrepared(spawnKey: string, fingerprint: string): Child | undefined {
+    const prepared = this.preparedFor(spawnKey);
+    if (prepared?.fingerprint !== fingerprint) return undefined;
+    this.resting.remove(prepared);
+    return prepared;
+  }
+
+  preparedFor(spawnKey: string): Child | undefined {
+    return this.of(spawnKey).find((child) => child.conversationId === null && this.isResting(child));
+  }
+
   /** After a turn that ended well. */
   rest(child: Child): void {
     if (isWarmSdkEnabled()) this.resting.add(child);
     else this.endSoon(child);
+  }
+
+  /** Until its first turn, which may never come. */
+  restPrepared(child: Child): void {
+    this.resting.add(child, PREPARED_REST_MS);
   }
 
   /** After its last turn. What the turn has sent off comes to its end. */

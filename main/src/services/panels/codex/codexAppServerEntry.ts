@@ -58,7 +58,7 @@ export interface EntryOptions {
 /** One process of Codex with its conversation. Whatever it says goes to the turn that it has at that moment. */
 export class CodexAppServerEntry implements WarmChild {
   readonly identity: ChildIdentity;
-  readonly fingerprint: string;
+  fingerprint: string;
   readonly session: CodexAppServerTurnSession;
   readonly usage: CodexProcessUsageTracker;
   /** How Codex names itself, with its version. */
@@ -73,6 +73,7 @@ export class CodexAppServerEntry implements WarmChild {
   private turn: BoundTurn | null = null;
   private lastOwner: CodexUsageOwner | undefined;
   private isKnownAtWork = false;
+  private started: Promise<void> | undefined;
 
   constructor(private readonly options: EntryOptions) {
     this.identity = options.identity;
@@ -126,8 +127,13 @@ export class CodexAppServerEntry implements WarmChild {
     return owner && this.usage.isDraining(owner) ? this.usage.drain(owner) : undefined;
   }
 
-  /** Resolves once Codex is there and somebody is signed in. */
-  async start(): Promise<void> {
+  /** Resolves once Codex is there and somebody is signed in. It may have been started ahead of its first turn. */
+  start(): Promise<void> {
+    this.started ??= this.signIn();
+    return this.started;
+  }
+
+  private async signIn(): Promise<void> {
     await prepareCodexHome(this.options.client);
     this.client.start();
     const { userAgent } = await this.session.initialize({
@@ -182,7 +188,10 @@ export class CodexAppServerEntry implements WarmChild {
   private hear(given: ServerNotification): void {
     const notification = this.secrets.redact(given);
     const { method, params } = notification;
-    this.options.ofRun?.notifications.persist(this.identity.runId, notification);
+    // Nothing is kept of one that waits for its first message.
+    if (this.turn || this.conversationId) {
+      this.options.ofRun?.notifications.persist(this.identity.runId, notification);
+    }
     this.asks?.observe(notification);
     this.followThreads(notification);
     try {

@@ -55,6 +55,28 @@ test('a conversation stays in one process while that still fits, and outlives it
   expect(codex.manager.listOwnedProcesses()).toEqual([]);
 });
 
+test('an agent that was started ahead takes the message with what is chosen by then', async () => {
+  const codex = await codexLane(() => 'Noted.');
+  const { db, manager, model, session, chatRunId } = codex;
+  const chat = { panelId: 'panel', sessionId: session.id, worktreePath: session.worktree_path };
+  await manager.prepareChat(chat);
+  await manager.prepareChat(chat); // the person is still typing
+  const [ahead, ...others] = pids(codex);
+  const traces = db.prepare('SELECT * FROM raw_events WHERE run_id = ?').all(chatRunId);
+  expect([others, traces, codex.said(), model.requests.length]).toEqual([[], [], [], 0]);
+  expect(manager.hasTurnInFlightForSession(session.id)).toBe(false);
+  await codex.chat('My cat is Tom', { model: 'gpt-5-codex' });
+  await codex.chat('And my dog is Rex', { model: 'gpt-5-codex' });
+  expect(pids(codex)).toEqual([ahead]);
+
+  await manager.killProcess('panel');
+  const starting = manager.prepareChat(chat);
+  await codex.chat('What are they called?'); // before it is there
+  await starting;
+  expect(pids(codex)).toHaveLength(1);
+  expect(lastRequest(model)).toMatch(/Tom.*Rex.*called/);
+});
+
 const PATCH = `apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: tea.txt\n+green\n*** End Patch\nEOF`;
 const QUESTION = {
   id: 'tea',

@@ -6,6 +6,8 @@ import { resolveRunDeployableAgents } from '../../../orchestrator/agents';
 import { isFolderTrusted } from '../../../orchestrator/permissionRules';
 import { rerollRunUsage } from '../../../orchestrator/runs/usage/runUsageRollup';
 import { errorMessage } from '../../../utils/errorMessage';
+import { shellPathKnown } from '../../../utils/shellPath';
+import type { Environment } from '../../../utils/spawnMarker';
 import type { ConfigManager } from '../../configManager';
 import { agentInstructions } from '../agentInstructions';
 import type { ClaudeSessionRegistry } from '../claude/agentSettings';
@@ -13,8 +15,9 @@ import type { CliAvailability, CliSpawnOptions } from '../cli/AbstractCliManager
 import { fingerprintOf } from '../cli/optionsFingerprint';
 import { type LaneTurn, TurnLaneManager } from '../cli/turnLaneManager';
 import type { ChildIdentity } from '../cli/warmChildren';
+import { isWarmSdkEnabled } from '../cli/warmSwitch';
 import type { LaneStart } from '../laneArguments';
-import type { ApprovalRouterProvider, CodexSdkManagerLike } from '../laneSeams';
+import type { ApprovalRouterProvider, ChatToPrepare, CodexSdkManagerLike, EarlyStarter } from '../laneSeams';
 import { CodexRawNotificationSink } from './appServer/rawNotificationSink';
 import {
   codexAgentRoleModels,
@@ -45,7 +48,7 @@ export interface CodexSdkOptions {
 /** Runs Codex through its app-server: for chats, workflow runs and the assistant. */
 export class CodexSdkManager
   extends TurnLaneManager<CodexSpawn, CodexAppServerEntry>
-  implements LaneStart<'codex-sdk'>, CodexSdkManagerLike
+  implements LaneStart<'codex-sdk'>, CodexSdkManagerLike, EarlyStarter
 {
   protected readonly lane = 'codex-sdk';
   private readonly probes: CodexProbes;
@@ -105,18 +108,63 @@ export class CodexSdkManager
     }
   }
 
+  /**
+   * Starts the process of a chat while its person is still typing. The conversation begins, or goes on, only with the
+   * message, and so with everything that is chosen by then.
+   */
+  async prepareChat({ panelId, sessionId, worktreePath }: ChatToPrepare): Promise<void> {
+    const runId = this.sessionManager.getDbSession(sessionId)?.chat_run_id;
+    if (!runId || !isWarmSdkEnabled()) return;
+    const prepared = this.children.preparedFor(panelId);
+    if (prepared) return this.children.restPrepared(prepared);
+    if (this.isTaken(panelId)) return;
+    const options: CliSpawnOptions = { panelId, sessionId, runId, worktreePath, prompt: '' };
+    this.assertProviderEnabled(options);
+    await shellPathKnown();
+    const spawn = await this.prepare({ panelId, sessionId, runId, worktreePath, spawnKey: panelId }, options);
+    const setup = this.setupFor(spawn);
+    const systemEnvironment = await this.getSystemEnvironment();
+    if (this.isTaken(panelId)) return; // the message was faster
+    const child = this.addChild(spawn, setup, systemEnvironment);
+    this.children.restPrepared(child);
+    try {
+      await child.start();
+    } catch (error) {
+      if (this.children.isResting(child)) this.children.endSoon(child); // else its turn tells why
+      throw error;
+    }
+  }
+
   protected async childFor(spawn: CodexSpawn): Promise<CodexAppServerEntry> {
-    const { identity, options } = spawn;
-    const executable = this.resolveExecutable();
-    const environment = buildCodexAppServerEnvironment(spawn);
+    const { spawnKey } = spawn.identity;
+    const setup = this.setupFor(spawn);
     const thread = buildCodexAppServerThreadConfiguration(spawn);
-    const { combined: fingerprint } = fingerprintOf({ environment, thread, executable });
-    const resting = await this.children.take(identity.spawnKey, options, fingerprint);
-    if (resting) return resting;
-    const env = withoutAbsent({ ...(await this.getSystemEnvironment()), ...environment });
+    const { combined: fingerprint } = fingerprintOf({ setup, thread });
+    const child =
+      this.children.takePrepared(spawnKey, fingerprintOf(setup).combined) ??
+      (await this.children.take(spawnKey, spawn.options, fingerprint)) ??
+      this.addChild(spawn, setup, await this.getSystemEnvironment());
+    child.fingerprint = fingerprint;
+    return child;
+  }
+
+  /** What is fixed as long as the process lives, whatever the conversation is. */
+  private setupFor(spawn: CodexSpawn) {
+    const environment = buildCodexAppServerEnvironment(spawn);
+    return { environment, executable: this.resolveExecutable(), roleModels: spawn.roleModels };
+  }
+
+  private addChild(
+    spawn: CodexSpawn,
+    setup: ReturnType<CodexSdkManager['setupFor']>,
+    systemEnvironment: Environment,
+  ): CodexAppServerEntry {
+    const { identity, options } = spawn;
+    const { environment, executable } = setup;
+    const env = withoutAbsent({ ...systemEnvironment, ...environment });
     const child = new CodexAppServerEntry({
       identity,
-      fingerprint,
+      fingerprint: fingerprintOf(setup).combined,
       client: {
         command: executable.executablePath,
         cwd: identity.worktreePath,
