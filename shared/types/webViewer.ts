@@ -73,6 +73,8 @@ export type WebTabEvent =
       /** Its page had opened this one. */
       returnToTabId?: string;
     }
+  /** The person has taken a file of the page, which lies there now. */
+  | { kind: 'saved'; tabId: string; path: string }
   /** Keys of ours were pressed in the page. */
   | { kind: 'chord'; tabId: string; action: ReservedChordAction };
 

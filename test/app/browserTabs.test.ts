@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { homedir } from 'node:os';
@@ -142,7 +142,8 @@ test('a page hears from the window it has opened, and gives the person a file', 
   await bar.press('Enter');
   await page.getByRole('button', { name: 'Save it' }).click();
   const saved = join(homedir(), 'Downloads/tickets.csv');
-  await eventually(() => existsSync(saved) && readFileSync(saved, 'utf8')).toBe('ticket,price');
+  await page.getByText(`Saved as ${saved}.`).waitFor();
+  expect(readFileSync(saved, 'utf8')).toBe('ticket,price');
 });
 
 /** The agent's next step follows from what the person asked last, and from what it has heard since. */

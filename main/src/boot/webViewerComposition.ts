@@ -35,6 +35,7 @@ export function composeWebViewer(services: AppServices): BootHooks {
       inBackground('[WebViewer] copying', logger, () => shell.desktop.writeClipboardText(window, text));
     }
   };
+  const tell = (sessionId: string, event: WebTabEvent) => emitGuarded(webTabEvents, sessionId, event);
   const manager = new WebViewerManager({
     openPage: (partition) => shell.openWebPage(partition),
     forgetPartition: (partition) => shell.forgetWebPartition(partition),
@@ -52,13 +53,14 @@ export function composeWebViewer(services: AppServices): BootHooks {
         ? (await shell.desktop.showOpenDialog(window, { properties: [...properties] })).filePaths
         : [];
     },
-    async offerDownload(download) {
+    async offerDownload(download, { sessionId, tabId }) {
       const ask = (message: string, ...buttons: string[]) =>
         shell.desktop.showMessageBox(services.getMainWindow(), { message, buttons });
       const answer = await ask(`Save “${download.name}” in your downloads?`, 'Save it', 'Leave it');
       if (answer !== 0) return download.refuse();
       try {
-        await download.saveIn(join(homedir(), 'Downloads'));
+        const path = await download.saveIn(join(homedir(), 'Downloads'));
+        tell(sessionId, { kind: 'saved', tabId, path });
       } catch (error) {
         logger.warn('[WebViewer] A file could not be saved', { error: String(error) });
         await ask(`“${download.name}” could not be saved.`, 'Close');
@@ -87,7 +89,6 @@ export function composeWebViewer(services: AppServices): BootHooks {
   manager.on(WEB_VIEWER_NAVIGATED, ({ tabId, ...next }) => consent.onNavigation(tabId, next));
   const stopListening = onRunTerminal((runId) => consent.revokeRun(runId));
 
-  const tell = (sessionId: string, event: WebTabEvent) => emitGuarded(webTabEvents, sessionId, event);
   manager.on(WEB_VIEWER_TAB_STATE, (snapshot) => tell(snapshot.sessionId, { kind: 'state', snapshot }));
   manager.on(WEB_VIEWER_TAB_CLOSED, ({ sessionId, ...closed }) => {
     if (closed.reason !== 'crashed') consent.revokeTab(closed.tabId, 'tab_closed');

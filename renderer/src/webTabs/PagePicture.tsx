@@ -5,6 +5,7 @@ import { mainProcess } from '../data/mainProcess';
 import { sendToTab } from '../data/requests';
 import { PaceContext } from '../data/store';
 import { goTo } from '../frame/journey';
+import { showToast } from '../overlays/toastMessages';
 import { listenToInput } from './pageInput';
 import { type PageWidth, pixelsOf } from './pageWidths';
 
@@ -31,11 +32,14 @@ export function PagePicture({ tab, width }: { tab: WebTabSnapshot; width: PageWi
   }, [isVisible, tabId]);
 
   useEffect(() => {
-    if (!isVisible) return;
     const news = mainProcess.webViewer.onTabEvent.subscribe(
       { sessionId },
       {
         onData(event) {
+          if (event.kind === 'saved' && event.tabId === tabId) {
+            return showToast({ text: `Saved as ${event.path}.` });
+          }
+          if (!isVisible) return;
           if (event.kind === 'opened' && event.byTabId === tabId) {
             return goTo({ view: 'session', item: sessionId, tab: event.tabId });
           }

@@ -96,7 +96,7 @@ export interface WebViewerManagerDeps {
   /** Lets the person choose files of this computer. None when they changed their mind. */
   chooseFiles: (isMultiple: boolean) => Promise<string[]>;
   /** Asks the person whether they want a file of a page, and brings it to them. */
-  offerDownload: (download: Download) => Promise<void>;
+  offerDownload: (download: Download, tab: { sessionId: string; tabId: string }) => Promise<void>;
   /** Brings the look of a page to whoever shows its tab. */
   pushLook: (tabId: string, look: WebTabPicture) => void;
   clock?: () => number;
@@ -407,7 +407,7 @@ export class WebViewerManager extends EventEmitter<WebViewerEvents> {
     const isOfPerson = tab.openedBy === 'user' || tab.humanTouched;
     if (!isOfPerson || tab.isOffering) return download.refuse();
     tab.isOffering = true;
-    await this.deps.offerDownload(download).catch(() => download.refuse());
+    await this.deps.offerDownload(download, tab).catch(() => download.refuse());
     tab.isOffering = false;
   }
 
