@@ -100,10 +100,11 @@ export class WorktreeManager {
 
   /** Ends the removals and landings that a quit or a crash has cut off. */
   async finishCutOffWork(projectPath: string): Promise<void> {
-    for (const worktreePath of await git.listBegunRemovals(projectPath)) {
+    await git.endCutOffMoves(projectPath, this.logger);
+    for (const worktreePath of git.listBegunRemovals(projectPath)) {
       await this.removeWorktreeByPath(projectPath, worktreePath);
     }
-    for (const place of await git.listAbandonedLandings(projectPath)) {
+    for (const place of git.listAbandonedLandings(projectPath)) {
       await this.removeWorktreeByPath(projectPath, place);
     }
   }

@@ -8,7 +8,7 @@ import { captureRun, type RunEnd, type ToolRun } from './captureRun';
 import { resolveGitCommand } from './gitExecutable';
 import type { ToolRunner } from './runElsewhere';
 import { getShellPath, shellPathKnown } from './shellPath';
-import { type Environment, stampSpawnMarker } from './spawnMarker';
+import { type Environment, stampSpawnMarker, withoutSpawnMarker } from './spawnMarker';
 
 /**
  * Goes after git's own options and before every ref, range or path that comes from data, so that a branch named
@@ -36,6 +36,8 @@ export interface RunOptions extends SyncRunOptions {
   killSignal?: NodeJS.Signals;
   /** Gets the child as soon as it exists, for callers with an end of their own in mind. */
   onSpawn?: (child: ChildProcess) => void;
+  /** For work that is better ended than cut off. A quit ends everything else. */
+  outlivesQuit?: boolean;
   /** Windows: pass the arguments as they are, for a line that is already quoted. */
   windowsVerbatimArguments?: boolean;
 }
@@ -145,12 +147,13 @@ export async function runToolCapture(
 ): Promise<CapturedOutput> {
   await shellPathKnown();
   const { env, maxBuffer = DEFAULT_MAX_BUFFER, onSpawn, timeout, signal, killSignal } = options;
-  const { windowsVerbatimArguments } = options;
+  const { windowsVerbatimArguments, outlivesQuit } = options;
+  const stamped = childEnv(directory, env);
   const run: ToolRun = {
     executable,
     args,
     directory,
-    env: childEnv(directory, env),
+    env: outlivesQuit ? withoutSpawnMarker(stamped) : stamped,
     maxBuffer,
     timeout,
     killSignal,
@@ -170,6 +173,9 @@ let runner: ToolRunner | undefined;
 export function runToolsWith(other: ToolRunner): void {
   runner = other;
 }
+
+/** For `isAlive`: the process that starts tools, with whatever it has started. */
+export const processOfTools = (): number => (runner?.isAlive ? runner.group : process.pid);
 
 /** The program's own environment with the PATH of the login shell, and `callerEnv` on top. */
 export function buildCommandEnv(callerEnv?: Environment): Environment {

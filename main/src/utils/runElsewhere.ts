@@ -47,6 +47,12 @@ export class ToolRunner {
     return this.child.connected;
   }
 
+  /** Its number as that of a group, which lasts as long as one of its tools. */
+  get group(): number {
+    const { pid = process.pid } = this.child;
+    return process.platform === 'win32' ? pid : -pid;
+  }
+
   run(run: ToolRun, signal?: AbortSignal): Promise<RunEnd> {
     const id = ++this.lastId;
     return new Promise((resolve, reject) => {

@@ -1,10 +1,8 @@
 /** What a quit or a crash has cut off in a repository, and how the next start ends it. */
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { readdir } from 'node:fs/promises';
-import { basename, join, resolve } from 'node:path';
+import { readdirSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
 import { isAlive } from '../../utils/processTree';
-import { askGit } from './askGit';
-import { readWorktrees } from './worktreeReads';
+import { gitFoldersAt, gitFoldersOf, textOf } from './gitFolders';
 
 /** Lies in git's own folder of a worktree, names the worktree, and goes with it. */
 const BEGUN_REMOVAL = 'halvoran-removal';
@@ -13,33 +11,41 @@ const LANDING = 'halvoran-landing';
 
 /** Answers the mark. Without one, a worktree that git cannot find any more, nothing is left to be ended. */
 export function markBegunRemoval(worktreePath: string): string | undefined {
-  try {
-    const [, folder] = /^gitdir: (.+)$/m.exec(readFileSync(join(worktreePath, '.git'), 'utf8')) ?? [];
-    if (!folder) return undefined;
-    const mark = resolve(worktreePath, folder, BEGUN_REMOVAL);
-    writeFileSync(mark, worktreePath);
-    return mark;
-  } catch {
-    return undefined;
-  }
+  const [folder = '', shared] = gitFoldersAt(worktreePath);
+  if (!shared) return undefined;
+  const mark = join(folder, BEGUN_REMOVAL);
+  writeFileSync(mark, worktreePath);
+  return mark;
 }
 
 /** Removals that had begun. The user has agreed to each. */
-export async function listBegunRemovals(projectPath: string): Promise<string[]> {
-  const gitFolder = (await askGit(projectPath, ['rev-parse', '--git-common-dir'])).trimEnd();
-  const worktrees = resolve(projectPath, gitFolder, 'worktrees');
-  const names = await readdir(worktrees).catch(() => []);
-  const marks = names.map((name) => join(worktrees, name, BEGUN_REMOVAL)).filter((mark) => existsSync(mark));
-  return marks.map((mark) => readFileSync(mark, 'utf8'));
+export function listBegunRemovals(projectPath: string): string[] {
+  return worktreeFolders(projectPath).flatMap((folder) => textOf(join(folder, BEGUN_REMOVAL)) ?? []);
 }
 
 /** A landing works in a worktree of its own for a moment; its name tells which process that was. */
 export const landingFolderPrefix = (): string => `${LANDING}-${process.pid}-`;
 
-export async function listAbandonedLandings(projectPath: string): Promise<string[]> {
-  const worktrees = await readWorktrees(projectPath);
-  return worktrees.flatMap(({ path }) => {
+export function listAbandonedLandings(projectPath: string): string[] {
+  return linkedWorktrees(projectPath).filter((path) => {
     const [, pid] = new RegExp(`^${LANDING}-(\\d+)-`).exec(basename(path)) ?? [];
-    return pid && !isAlive(Number(pid)) ? path : [];
+    return pid && !isAlive(Number(pid));
   });
+}
+
+export function linkedWorktrees(projectPath: string): string[] {
+  return worktreeFolders(projectPath).flatMap((folder) => {
+    const link = textOf(join(folder, 'gitdir'))?.trimEnd();
+    return link ? dirname(resolve(folder, link)) : [];
+  });
+}
+
+/** What git keeps for each of them. */
+function worktreeFolders(projectPath: string): string[] {
+  const folder = join(gitFoldersOf(projectPath).at(-1) ?? projectPath, 'worktrees');
+  try {
+    return readdirSync(folder).map((name) => join(folder, name));
+  } catch {
+    return []; // it has none
+  }
 }

@@ -9,7 +9,7 @@
  *   changes.ts       what changed between two states; diffGroups.ts sorts it by where it stands
  *   gitDiffParsers.ts   reads what git prints about them; untrackedFiles.ts shows what git does not know yet
  *   gitExclude.ts    keeps our own files out of them
- *   landing.ts       how work reaches another branch; replay.ts and landingOrder.ts serve it
+ *   landing.ts       how work reaches another branch; replay.ts, wholeMove.ts and landingOrder.ts serve it
  *
  * Imports the process layer and nothing of sessions or the database.
  */
@@ -20,6 +20,7 @@ export { type Changes, getWorktreeStatus, listUntrackedFiles, readChanges } from
 export { readCommitLog } from './commitLog';
 export { listAbandonedLandings, listBegunRemovals } from './cutOffWork';
 export { getDiffGroups } from './diffGroups';
+export { gitFoldersOf } from './gitFolders';
 export { mergeOntoBranch, mergeOntoMain, squashOntoMain } from './landing';
 export { LandingError, LandingStopped, MergeConflictError, PushError } from './landingErrors';
 export { landingsEnded } from './landingOrder';
@@ -39,6 +40,7 @@ export {
 } from './refs';
 export { invalidateDiskUsage, removeWorktree, type WorktreeCleanup } from './removeWorktree';
 export { listConflictedFiles } from './replay';
+export { endCutOffMoves } from './wholeMove';
 export {
   countOwnCommitsFromReflog,
   getBranchLandingState,

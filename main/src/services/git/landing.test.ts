@@ -1,5 +1,14 @@
-import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { execFileSync, spawnSync } from 'node:child_process';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import {
@@ -10,6 +19,7 @@ import {
   useAwkwardGitSettings,
 } from '../../../../test/builders';
 import { MergeConflictError, WorktreeManager } from '../worktreeManager';
+import { noteMove } from './wholeMove';
 
 useAwkwardGitSettings();
 
@@ -242,6 +252,57 @@ test.each([
   await merge(project, worktreePath).catch(() => {});
   expect(await landed(project)).toHaveLength(commitsOnMain);
   expect(readFileSync(readme, 'utf8')).toBe('being edited\n');
+});
+
+/** Kills the git that changes the project's files, with some of them still to come. */
+async function cutOffIn(project: GitProject) {
+  const cut = `[ "$(pwd -P)" = "${realpathSync(project.path)}" ] && kill -KILL $PPID; cat`;
+  await project.git(['config', 'filter.cut.smudge', cut]);
+  writeFileSync(join(project.path, '.git/info/attributes'), 'z*.txt filter=cut\n');
+}
+
+/** A branch that adds, changes and deletes files. */
+async function projectWithChanges() {
+  const project = await gitProject();
+  await commitFiles(project, ['gone.txt', 'kept.txt']);
+  const { worktreePath } = await worktrees.createWorktree(project.path, 'fix');
+  rmSync(join(worktreePath, 'gone.txt'));
+  await commitFiles(project, ['README.md', 'new/a.txt', 'z1.txt', 'z2.txt'], worktreePath);
+  project.write('kept.txt', 'being edited');
+  return { project, worktreePath };
+}
+
+const uncommitted = async (project: GitProject, directory?: string) =>
+  (await project.git(['status', '--porcelain', '-uall', '--', '.', ':!worktrees'], directory)).split('\n');
+
+test('a landing whose git is killed leaves both checkouts as they were, and succeeds the next time', async () => {
+  const { project, worktreePath } = await projectWithChanges();
+  const before = await project.git(['show-ref']);
+  await cutOffIn(project);
+  await expect(squash(project, worktreePath)).rejects.toThrow();
+  expect(await uncommitted(project)).toEqual([' M kept.txt']);
+  expect(await uncommitted(project, worktreePath)).toEqual(['']);
+  expect(await project.git(['show-ref'])).toBe(before);
+
+  await project.git(['config', '--unset', 'filter.cut.smudge']);
+  await squash(project, worktreePath);
+  expect((await landed(project))[0]).toBe('Fix the login');
+});
+
+test('the next start takes back what a landing has left, and nothing that the person has written since', async () => {
+  const { project } = await projectWithChanges();
+  const [from = '', to = ''] = (await project.git(['rev-parse', 'main', 'fix'])).split('\n');
+  await noteMove({ place: project.path, from, to, target: 'main' }, spawnSync('true').pid);
+  await cutOffIn(project);
+  await project.git(['-c', 'merge.autoStash=false', 'merge', '--ff-only', 'fix']).catch(() => {});
+  const half = [' M README.md', ' D gone.txt', ' M kept.txt', '?? new/a.txt'];
+  expect(await uncommitted(project)).toEqual(expect.arrayContaining(half));
+  project.write('README.md', 'mine');
+  project.write('new/mine.txt', 'mine');
+
+  await worktrees.finishCutOffWork(project.path);
+  expect(await uncommitted(project)).toEqual([' M README.md', ' M kept.txt', '?? new/mine.txt']);
+  expect(readFileSync(join(project.path, 'README.md'), 'utf8')).toBe('mine');
 });
 
 test('what an agent commits while its branch lands is left for the next landing', async () => {

@@ -1,12 +1,13 @@
 import type { LoggerLike } from '../../../../shared/types/seams';
-import { END_OF_OPTIONS, runGitExit } from '../../utils/commandRunner';
-import { errorMessage } from '../../utils/errorMessage';
-import { askGit, gitErrorText, withGitEnv } from './askGit';
+import { END_OF_OPTIONS } from '../../utils/commandRunner';
+import { askGit, gitErrorText } from './askGit';
 import { commitTree, treeOf } from './commitTree';
+import { checkoutOf } from './gitFolders';
 import { LandingError, LandingStopped } from './landingErrors';
 import { inLandingOrder } from './landingOrder';
 import { checkedOutBranch, commitOf, isAncestor, isRepositoryRoot } from './refs';
 import { joinedTree, replay } from './replay';
+import { MOVING, moveBranch, moveWhole } from './wholeMove';
 import { listWorktrees } from './worktreeReads';
 
 export interface Landing {
@@ -83,14 +84,11 @@ function land(landing: Landing, shape: Shape, receiver: Receiver): Promise<boole
     if (tip === base) return false;
     await receiver.check(); // the replay may have taken minutes
     landing.confirm?.();
-    await moveBranch(worktreePath, head, tip);
-    try {
+    await moveWhole({ place: worktreePath, from: head, to: tip, target }, landing.logger, async () => {
+      await moveBranch(worktreePath, head, tip);
       landing.confirm?.();
       await receiver.advance(base, tip);
-    } catch (error) {
-      await putBranchBack(landing, tip, head);
-      throw error;
-    }
+    });
     return true;
   });
 }
@@ -108,7 +106,7 @@ async function headOfCleanBranch(worktreePath: string): Promise<string> {
   return commitOf(worktreePath, 'HEAD');
 }
 
-function projectCheckout({ projectPath, target }: Landing): Receiver {
+function projectCheckout({ projectPath, target, logger }: Landing): Receiver {
   return {
     async check() {
       // A merge moves whatever branch is checked out, and the user may have switched.
@@ -117,17 +115,14 @@ function projectCheckout({ projectPath, target }: Landing): Receiver {
         throw new Error(`The project has ${branch || 'no branch'} checked out, not ${target}.`);
       }
     },
-    async advance(_from, to) {
+    async advance(from, to) {
+      const place = checkoutOf(projectPath) ?? projectPath;
       const keepingEdits = ['-c', 'merge.autoStash=false'];
+      const merge = ['merge', '--quiet', '--ff-only', '--no-overwrite-ignore', END_OF_OPTIONS, to];
       try {
-        await askGit(projectPath, [
-          ...keepingEdits,
-          'merge',
-          '--ff-only',
-          '--no-overwrite-ignore',
-          END_OF_OPTIONS,
-          to,
-        ]);
+        await moveWhole({ place, from, to, target }, logger, async () => {
+          await askGit(projectPath, [...keepingEdits, ...merge], MOVING);
+        });
       } catch (error) {
         const words = gitErrorText(error);
         if (!words.includes('would be overwritten by merge')) throw error;
@@ -159,34 +154,4 @@ async function squash(
   if (tree === (await treeOf(worktreePath, base))) return base;
   if (!message.trim()) throw new Error('The commit needs a message.');
   return commitTree(worktreePath, tree, [base], message);
-}
-
-/** Takes index and files along. Edits in progress stay, and one that is in the way stops it. */
-async function moveBranch(worktreePath: string, from: string, to: string): Promise<void> {
-  if ((await commitOf(worktreePath, 'HEAD')) !== from) {
-    throw new Error('The branch has new commits since this landing began. Land it again.');
-  }
-  // Files that were written again with the same content would count as edited.
-  await runGitExit(worktreePath, ['update-index', '-q', '--refresh'], withGitEnv(worktreePath));
-  const branch = await checkedOutBranch(worktreePath);
-  // Unlike a reset this can spare ignored files, which may be the only copy of a key or a database.
-  const move = ['checkout', '--quiet', '--no-overwrite-ignore', '-B', branch, to];
-  try {
-    await askGit(worktreePath, ['-c', 'core.hooksPath=/dev/null', ...move]);
-  } catch (error) {
-    const file = gitErrorText(error).match(/would be overwritten by checkout:\n\t(.+)/)?.[1];
-    if (!file) throw error;
-    // Git's own words do not say whose file it is, and are the same for one in the project.
-    throw new Error(`${file} in the worktree is in the way. Commit it, or move it out of there.`);
-  }
-}
-
-async function putBranchBack({ worktreePath, logger }: Landing, tip: string, head: string): Promise<void> {
-  try {
-    await moveBranch(worktreePath, tip, head);
-  } catch (error) {
-    logger.error(`[WorktreeManager] The branch in ${worktreePath} stays replayed; it was at ${head}`, {
-      error: errorMessage(error),
-    });
-  }
 }

@@ -11,5 +11,5 @@ export function inLandingOrder<Result>(
   return queues.of(`${projectPath}\0${branch}`).add(work);
 }
 
-/** For a quit, which would otherwise leave half of the files in the project. */
+/** For a quit. Git would end its part alone, but nobody would settle what follows from it. */
 export const landingsEnded = (): Promise<void> => queues.idle();

@@ -1,0 +1,179 @@
+/**
+ * A landing takes the files of a checkout from one commit to another. When git is cut off on the way, or the disk is
+ * full, new files stand among old ones, and no later landing gets past them. So every move is noted down first.
+ */
+import { copyFileSync, lstatSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir, uptime } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { LoggerLike } from '../../../../shared/types/seams';
+import { processOfTools, RunFailure, runGitExit } from '../../utils/commandRunner';
+import { errorMessage } from '../../utils/errorMessage';
+import { isAlive } from '../../utils/processTree';
+import { replaceFile } from '../../utils/replaceFile';
+import { askGit, gitErrorText, withGitEnv } from './askGit';
+import { linkedWorktrees } from './cutOffWork';
+import { parseNamesZ } from './gitDiffParsers';
+import { checkoutOf, gitFoldersAt, textOf } from './gitFolders';
+import { checkedOutBranch, commitOf, isAncestor } from './refs';
+
+export interface Move {
+  /** The root of a checkout. */
+  place: string;
+  from: string;
+  to: string;
+  /** The branch that receives the work. Once it holds `to`, there is no way back. */
+  target: string;
+}
+
+/** Lies in git's own folder of the checkout while it moves. */
+const MARK = 'halvoran-move';
+/** Git locks the index so soon after the mark is made. A later lock is somebody else's. */
+const LOCKING_MS = 10_000;
+
+/** A git that moves files may end its work after the program has quit. It says nothing, since nobody would listen. */
+export const MOVING = { outlivesQuit: true };
+
+/** When `work` fails, the files go back. What others have written meanwhile stays. */
+export async function moveWhole(move: Move, logger: LoggerLike, work: () => Promise<void>): Promise<void> {
+  const mark = await noteMove(move);
+  try {
+    await work();
+  } catch (error) {
+    const wasKilled = error instanceof RunFailure && (error.killed || error.signal !== '');
+    if (!(await endCutOffMove(move, logger, wasKilled))) throw error;
+  }
+  rmSync(mark, { force: true });
+}
+
+/** `mover` is the process that moves the files, or a group of them. */
+export async function noteMove(move: Move, mover = processOfTools()): Promise<string> {
+  const mark = markOf(move.place);
+  await replaceFile(mark, [move.from, move.to, mover, move.target].join(' '));
+  return mark;
+}
+
+/** Takes back what earlier runs of the program have left half done in the checkouts of a project. */
+export async function endCutOffMoves(projectPath: string, logger: LoggerLike): Promise<void> {
+  for (const place of [checkoutOf(projectPath) ?? projectPath, ...linkedWorktrees(projectPath)]) {
+    const mark = markOf(place);
+    const [, from, to, mover, target] = /^(\w+) (\w+) (-?\d+) (.+)$/.exec(textOf(mark) ?? '') ?? [];
+    if (!from || !to || !target) continue;
+    const hasRestarted = statSync(mark).mtimeMs < Date.now() - uptime() * 1000;
+    if (hasRestarted || !isAlive(Number(mover))) await endCutOffMove({ place, from, to, target }, logger);
+  }
+}
+
+/** True when the work has landed all the same. */
+async function endCutOffMove(move: Move, logger: LoggerLike, wasKilled = true): Promise<boolean> {
+  const { place, from, to, target } = move;
+  const mark = markOf(place);
+  try {
+    const hasLanded = await isAncestor(place, to, `refs/heads/${target}`);
+    if (!hasLanded) {
+      const begunAt = statSync(mark).mtimeMs;
+      if (wasKilled) removeLeftLock(place, begunAt);
+      const head = await commitOf(place, 'HEAD');
+      if (head === to) await moveBranch(place, to, from);
+      else if (head === from) await restoreFiles(move, begunAt);
+    }
+    rmSync(mark, { force: true });
+    return hasLanded;
+  } catch (error) {
+    logger.error(`[WorktreeManager] ${place} stays between the commits ${from} and ${to}`, {
+      error: errorMessage(error),
+    });
+    return false;
+  }
+}
+
+/** Takes index and files along. Edits in progress stay, and one that is in the way stops it. */
+export async function moveBranch(worktreePath: string, from: string, to: string): Promise<void> {
+  if ((await commitOf(worktreePath, 'HEAD')) !== from) {
+    throw new Error('The branch has new commits since this landing began. Land it again.');
+  }
+  // Files that were written again with the same content would count as edited.
+  await runGitExit(worktreePath, ['update-index', '-q', '--refresh'], withGitEnv(worktreePath));
+  const branch = await checkedOutBranch(worktreePath);
+  // Unlike a reset this can spare ignored files, which may be the only copy of a key or a database.
+  const move = ['checkout', '--quiet', '--no-overwrite-ignore', '-B', branch, to];
+  try {
+    await askGit(worktreePath, [...WITHOUT_HOOKS, ...move], MOVING);
+  } catch (error) {
+    const file = gitErrorText(error).match(/would be overwritten by checkout:\n\t(.+)/)?.[1];
+    if (!file) throw error;
+    // Git's own words do not say whose file it is, and are the same for one in the project.
+    throw new Error(`${file} in the worktree is in the way. Commit it, or move it out of there.`);
+  }
+}
+
+const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null'];
+
+const markOf = (place: string): string => join(gitFolderOf(place), MARK);
+const gitFolderOf = (place: string): string => gitFoldersAt(place)[0] ?? place;
+
+/** A git that was killed leaves it, and then no other can work there. */
+function removeLeftLock(place: string, begunAt: number): void {
+  const lock = join(gitFolderOf(place), 'index.lock');
+  const lockedAt = statSync(lock, { throwIfNoEntry: false })?.birthtimeMs ?? 0;
+  if (lockedAt >= begunAt && lockedAt < begunAt + LOCKING_MS) rmSync(lock, { force: true });
+}
+
+/** Gives back what a git that did not come to its end has replaced, added and deleted. */
+async function restoreFiles({ place, from, to }: Move, begunAt: number): Promise<void> {
+  const changed = async (kind: string) => {
+    const question = [
+      'diff-tree',
+      '-r',
+      '-z',
+      '--no-renames',
+      '--name-only',
+      `--diff-filter=${kind}`,
+      from,
+      to,
+    ];
+    const paths = parseNamesZ(await askGit(place, question));
+    return paths.filter((path) => hasChangedSince(join(place, path), begunAt));
+  };
+  const [written, deleted] = await Promise.all([changed('d'), changed('D')]);
+  if (written.length + deleted.length === 0) return;
+
+  const folder = await mkdtemp(join(tmpdir(), 'halvoran-index-'));
+  try {
+    // An index of our own, in which git knows the new files.
+    const index = { env: { GIT_INDEX_FILE: join(folder, 'index') } };
+    copyFileSync(join(gitFolderOf(place), 'index'), index.env.GIT_INDEX_FILE);
+    await askGit(place, ['read-tree', '--reset', to], index);
+    await runGitExit(place, ['update-index', '-q', '--refresh'], withGitEnv(place, index));
+    const different = new Set(parseNamesZ(await askGit(place, ['diff-files', '--name-only', '-z'], index)));
+    const paths = deleted.filter((path) => !isThere(join(place, path)));
+    for (const path of written) {
+      if (!different.has(path) || (await isUnfinished(place, path, to))) paths.push(path);
+    }
+    if (paths.length === 0) return;
+    const list = join(folder, 'paths');
+    writeFileSync(list, paths.join('\0'));
+    const these = [`--pathspec-from-file=${list}`, '--pathspec-file-nul'];
+    const restore = ['restore', '--staged', '--worktree', `--source=${from}`, ...these];
+    await askGit(place, [...WITHOUT_HOOKS, '--literal-pathspecs', ...restore], index);
+    await askGit(place, ['--literal-pathspecs', 'reset', '--quiet', ...these, from]);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+/** For what is not there any more, its folder tells. */
+function hasChangedSince(path: string, time: number): boolean {
+  const stats = lstatSync(path, { throwIfNoEntry: false });
+  return stats ? stats.ctimeMs >= time : hasChangedSince(dirname(path), time);
+}
+
+const isThere = (path: string): boolean => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+
+/** Whether git had begun to write the file, or had only made room for it. */
+async function isUnfinished(place: string, path: string, commit: string): Promise<boolean> {
+  const file = join(place, path);
+  if (!isThere(file)) return true;
+  const begun = readFileSync(file, 'utf8').replace(/\uFFFD+$/, ''); // it may end inside a character
+  return (await askGit(place, ['cat-file', '--filters', `${commit}:${path}`])).startsWith(begun);
+}
