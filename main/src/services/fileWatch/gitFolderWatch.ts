@@ -1,8 +1,8 @@
-import { existsSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import type { FSWatcher } from 'node:fs';
+import { join } from 'node:path';
 import type { LoggerLike } from '../../../../shared/types/seams';
-import { inBackground } from '../../utils/background';
-import { askGit } from '../git';
+import { errorMessage } from '../../utils/errorMessage';
+import { gitFoldersOf } from '../git';
 import { watchFolder } from './watchTree';
 
 /**
@@ -10,31 +10,23 @@ import { watchFolder } from './watchTree';
  * returned function is called.
  */
 export function watchGitFolder(worktreePath: string, onChange: () => void, logger: LoggerLike): () => void {
-  const undo: (() => void)[] = [];
-  let isOver = false;
-  inBackground(`[GitFolder] watching git in ${worktreePath}`, logger, async () => {
-    const folder = await findGitFolder(worktreePath);
-    if (isOver) return;
-    undo.push(watchFiles(folder, ['index', 'HEAD', 'MERGE_HEAD'], onChange));
-    const logs = join(folder, 'logs'); // a commit moves the branch, and only this tells of it here
-    if (existsSync(logs)) undo.push(watchFiles(logs, ['HEAD'], onChange));
-  });
+  const [folder = worktreePath] = gitFoldersOf(worktreePath);
+  const watchers: FSWatcher[] = [];
+  try {
+    watchers.push(watchFiles(folder, ['index', 'HEAD', 'MERGE_HEAD'], onChange));
+    // A commit moves the branch, and only this tells of it here. A new repository has none yet.
+    watchers.push(watchFiles(join(folder, 'logs'), ['HEAD'], onChange));
+  } catch (error) {
+    logger.debug(`[GitFolder] Not all of git is watched in ${worktreePath}`, { error: errorMessage(error) });
+  }
   return () => {
-    isOver = true;
-    for (const step of undo.splice(0)) step();
+    for (const watcher of watchers) watcher.close();
   };
 }
 
-/** A linked worktree has its own below the main repository. */
-async function findGitFolder(worktreePath: string): Promise<string> {
-  const answer = await askGit(worktreePath, ['rev-parse', '--git-dir']);
-  return resolve(worktreePath, answer.replace(/\r?\n$/, ''));
-}
-
 /** Git replaces these files, so a watch on one of them would hear of the first change only. */
-function watchFiles(folder: string, names: readonly string[], onChange: () => void): () => void {
-  const watcher = watchFolder(folder, {}, (name) => {
+function watchFiles(folder: string, names: readonly string[], onChange: () => void): FSWatcher {
+  return watchFolder(folder, {}, (name) => {
     if (names.includes(name)) onChange();
   });
-  return () => watcher.close();
 }

@@ -12,12 +12,13 @@ export async function askGit(
 }
 
 /** For questions about files as they are on disk. No program of the repository's own runs for them unasked. */
-export function askAboutFiles(
+export async function askAboutFiles(
   directory: string,
   args: readonly string[],
   options?: RunOptions,
 ): Promise<string> {
-  return askGit(directory, args, { ...options, env: { ...readingEnv(directory), ...options?.env } });
+  const env = { ...readingEnv(directory), ...options?.env };
+  return (await runGitCapture(directory, args, { ...options, env })).stdout;
 }
 
 /** For questions that git answers with its exit status: 0 is yes, 1 is no, anything else has failed. */

@@ -121,12 +121,14 @@ function innerRepositories(directory: string): string[] {
       const place = realPathOf(join(files, path));
       if (place === undefined || seen.has(place)) return [];
       seen.add(place);
-      const deeper = linksIn(place, { ...GIT_ENV, ...NO_FETCH });
+      const deeper = linksIn(place, () => ({ ...GIT_ENV, ...NO_FETCH }));
       // Its settings can put its files elsewhere.
       return [place, ...(deeper.length > 0 ? inside(deeper, filesOf(place)) : [])];
     });
   const root = checkoutOf(directory);
-  return root === undefined ? [] : inside(linksIn(root, gitEnvIn(directory)), root);
+  if (root === undefined) return [];
+  const links = linksIn(root, () => gitEnvIn(directory));
+  return inside(links, root);
 }
 
 function filesOf(place: string): string {
@@ -136,14 +138,14 @@ function filesOf(place: string): string {
 const knownLinks = new Map<string, { version: string; links: string[] }>();
 
 /** Where the index has a repository instead of a file. Looked up once for every change of the index. */
-function linksIn(root: string, env: Environment): string[] {
+function linksIn(root: string, env: () => Environment): string[] {
   const [folder = ''] = gitFoldersAt(root);
   const index = join(folder, 'index');
   const version = versionOf(index);
   if (version === undefined) return [];
   const known = knownLinks.get(index);
   if (known?.version === version) return known.links;
-  const links = mayHaveLinks(index) ? askForLinks(root, folder, env) : [];
+  const links = mayHaveLinks(index) ? askForLinks(root, folder, env()) : [];
   knownLinks.set(index, { version, links });
   return links;
 }
