@@ -11,6 +11,9 @@ const MARK = '__HALVORAN_PATH__';
 // An external program prints it: the shells' own commands disagree, and fish keeps PATH as a list.
 const PRINT_PATH = `/bin/sh -c 'printf "${MARK}%s${MARK}" "$PATH"'`;
 
+/** How often somebody looks for the answer. A shell that cleans up at its end has long given it. */
+const LOOK_EVERY_MS = 20;
+const ENDING_S = 20;
 const CLEANING_UP_S = 3;
 
 /** The shell the user has chosen, or the usual one of the platform. */
@@ -31,15 +34,20 @@ export async function askLoginShell(timeoutMs: number): Promise<string | null> {
     // Unlike a pipe, a file also takes what start-up files print once this program has ended, and they can finish.
     stdio: ['ignore', output, 'ignore'],
   });
-  const ended = new Promise<false>((resolve) => {
-    for (const end of ['exit', 'error']) probe.on(end, () => resolve(false));
+  const ended = new Promise<'ended'>((resolve) => {
+    for (const end of ['exit', 'error']) probe.on(end, () => resolve('ended'));
   });
   const watcher = probe.pid ? watchOver(probe) : undefined;
-  const isOverdue = await Promise.race([ended, wait(timeoutMs, true, { ref: false })]);
-  if (isOverdue) watcher?.stdin?.end();
-  else watcher?.kill();
-  const answer = readAnswer(readWhole(output));
+  const limit = wait(timeoutMs, 'overdue' as const, { ref: false });
+  let state: 'running' | 'ended' | 'overdue';
+  let answer: string | null;
+  do {
+    state = await Promise.race([ended, limit, wait(LOOK_EVERY_MS, 'running' as const)]);
+    answer = readAnswer(readWhole(output));
+  } while (state === 'running' && !answer);
   closeSync(output);
+  if (state !== 'ended') watcher?.stdin?.end(answer ? '\n' : '');
+  if (state === 'ended' || answer) void ended.then(() => watcher?.kill());
   return answer;
 }
 
@@ -70,12 +78,14 @@ function readAnswer(printed: string): string | null {
 
 /**
  * Waits until its standard input ends, which it also does when this program is killed, and then ends the shell as a
- * terminal that closes does. Start-up files hold locks, and take them away when they may clean up.
+ * terminal that closes does. Start-up files hold locks, and take them away when they may clean up. One that has given
+ * its answer, for which it gets a line, has time to end by itself.
  */
 function watchOver({ pid }: ChildProcess): ChildProcess {
   const group = `-- -${pid}`;
   // One signal alone at first: a second would end the cleaning up.
-  const script = `read _; kill -s HUP ${group} && sleep ${CLEANING_UP_S} && kill -s KILL ${group}`;
+  const end = `kill -s HUP ${group} && sleep ${CLEANING_UP_S} && kill -s KILL ${group}`;
+  const script = `read _ && sleep ${ENDING_S}; ${end}`;
   // Ctrl-C must not reach it, for then the shell would stay.
   return spawn('/bin/sh', ['-c', script], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] });
 }

@@ -61,6 +61,15 @@ test('a shell that hangs may clean up before it is ended', async () => {
   await eventually(() => existsSync(lock)).toBe(false);
 });
 
+test('nobody waits for a shell that cleans up once it has told its PATH, and it ends by itself', async () => {
+  const lock = join(temporaryFolder(), 'lock');
+  writeFileSync(lock, '');
+  writeFileSync(startFile(), `trap 'sleep 1; rm "${lock}"' EXIT\nexport PATH="/opt/mine:$PATH"\n`);
+  expect(await askLoginShell(30_000)).toMatch(/^\/opt\/mine:/);
+  expect(existsSync(lock)).toBe(true);
+  await eventually(() => existsSync(lock)).toBe(false);
+});
+
 test('the answer is kept until it is cleared', async () => {
   setAdditionalPathsSource(() => ['~/mine', '/opt/mine']);
   await shellPathKnown();
