@@ -43,5 +43,8 @@ export function setupEventListeners(services: AppServices): BootHooks {
     const manager = managerOfLane(services, lane);
     return manager && turns.follow(manager);
   });
-  return { pause: () => stops.forEach((stop) => stop?.()) };
+  return {
+    pause: () => stops.forEach((stop) => stop?.()),
+    pageListens: (channel) => output.repeat(channel.replace(/^halvoran:words:/, '')),
+  };
 }

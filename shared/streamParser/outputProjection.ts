@@ -31,6 +31,14 @@ export function toStreamEvent(data: unknown): ClaudeStreamEvent | UnknownStreamE
   return isAgentStreamEvent(event) ? agentStreamEventToClaudeStreamEvent(event) : event;
 }
 
+const ENDS_OF_TEXT = ['assistant', 'agent_message', 'result', 'agent_result'];
+
+/** Whether the text that an agent was writing has come whole, or comes no more. Others may speak in between. */
+export function endsText(data: unknown): boolean {
+  if (!isRecord(data) || data.parent_tool_use_id || data.role === 'user') return false;
+  return ENDS_OF_TEXT.includes(String(data.type));
+}
+
 function toErrorMessage(data: unknown): Omit<UnifiedMessage, 'timestamp'> | null {
   const texts = isRecord(data) ? [data.error, data.details] : [data];
   const content = texts.filter((text) => typeof text === 'string' && text !== '').join('\n');

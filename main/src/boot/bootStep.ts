@@ -8,6 +8,8 @@ export interface BootHooks extends QuitHooks {
   recover?: RecoveryPasses;
   /** Work that can wait until the window shows its page. */
   afterFirstPaint?: () => unknown;
+  /** Tells what somebody needs who begins to listen to this channel in the middle. */
+  pageListens?: (channel: string) => unknown;
   /** Ends what only a window can reach. Another window may follow. */
   windowClosed?: () => unknown;
 }

@@ -83,6 +83,7 @@ export function composeRuns(services: AppServices): BootHooks {
   return {
     recover: { runs: () => recoverRuns(db, { runExecutor, runQueues, logger }) },
     pause: () => runExecutor.pause(),
+    pageListens: (channel) => output.repeat(channel.replace(/^halvoran:stream:/, '')),
     settle: () => orchestrator.stop(),
   };
 }

@@ -60,6 +60,9 @@ export async function openMainWindow(services: AppServices, hooks: readonly Boot
       // Elsewhere a window that closes ends the program, and could not ask any more.
       window.holdOpen(process.platform !== 'darwin');
       window.page.on('consoleMessage', (message) => isDevelopment && logConsoleMessage(message));
+      window.page.on('listenedTo', (channel) => {
+        for (const { pageListens } of hooks) pageListens?.(channel);
+      });
       installMainConsoleForwarding({
         getMainWindow: () => mainWindow,
         getLogger: () => services.logFile,

@@ -71,7 +71,7 @@ export function openBridgePort(isOwnPage: (url: string) => boolean): BridgePort 
     on(channel, listener) {
       const own: Listener = (...args) => listener(...args);
       const ofChannel = listeners.get(channel) ?? new Set();
-      if (ofChannel.size === 0) tell({ kind: 'listen', channel, isHeard: true });
+      tell({ kind: 'listen', channel, isHeard: true });
       listeners.set(channel, ofChannel.add(own));
       return () => {
         if (!ofChannel.delete(own) || ofChannel.size > 0) return;

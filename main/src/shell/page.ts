@@ -65,6 +65,8 @@ export type PageEvents = {
   /** The top document asked for another window, for this address. No page ever gets one. */
   windowWanted: [url: string];
   consoleMessage: [message: ConsoleMessage];
+  /** By the program's own document. Each of its listeners counts. */
+  listenedTo: [channel: string];
   renderProcessGone: [details: { reason: string }];
 };
 
@@ -298,7 +300,9 @@ export class BrowserPage extends Events<PageEvents> implements ShellPage {
     if (message.kind === 'filePath') return void this.tellFilePath(document, message.id);
     if (message.kind === 'listen' && document === this.listener) {
       const { channel, isHeard } = message;
-      return void (isHeard ? this.heardChannels.add(channel) : this.heardChannels.delete(channel));
+      if (!isHeard) return void this.heardChannels.delete(channel);
+      this.heardChannels.add(channel);
+      return this.emit('listenedTo', channel);
     }
     if (message.kind !== 'hello') return this.options.onMessage?.(this, document, message);
     // Only a top frame has a bridge; the browser, not the message, says where this one comes from.

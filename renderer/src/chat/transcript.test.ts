@@ -67,6 +67,8 @@ const delta = (words: string) => writes({ type: 'content_block_delta', delta: { 
 test('a chat is taken over where it was read, without a gap and without saying anything twice', async () => {
   const { answer, hear, ask, rows, transcript } = followed();
   hear(said('First.')); // the page that is on its way holds it
+  hear(writes({ type: 'content_block_start' }));
+  hear(delta('Sec')); // but not this
   await answer(null, entry(0, 'user', text('Go')), entry(0, 'assistant', text('First.'), call()));
   expect(rows()).toEqual(['Go', 'First.', 'Bash pending']);
 
@@ -77,10 +79,6 @@ test('a chat is taken over where it was read, without a gap and without saying a
   });
   expect(rows()).toEqual(['Go', 'First.', 'Bash success', 'And then?']);
 
-  hear(delta('lost its beginning'));
-  expect(transcript.writing).toBe('');
-  hear(writes({ type: 'content_block_start' }));
-  hear(delta('Sec'));
   hear(delta('ond.'));
   expect(transcript.writing).toBe('Second.');
   hear(said('Second.'));

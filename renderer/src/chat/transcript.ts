@@ -1,4 +1,4 @@
-import { MessageProjection, projectOutput } from '../../../shared/streamParser';
+import { endsText, MessageProjection, projectOutput } from '../../../shared/streamParser';
 import type { TranscriptEntry, TranscriptPage } from '../../../shared/types/conversation';
 import type { SessionOutputRecord } from '../../../shared/types/session';
 import type { ToolCall } from '../../../shared/types/unifiedMessage';
@@ -41,8 +41,6 @@ interface Turn {
 export class Transcript {
   /** What the agent is writing at this moment. It comes again whole when it is finished. */
   writing = '';
-  /** False while the beginning of what it writes is not known. */
-  private hasBeginning = false;
   private turns: Turn[] = [];
   private projection = new MessageProjection('');
   private before: number | null = null;
@@ -65,7 +63,7 @@ export class Transcript {
 
   open(): void {
     this.stopFollowing ??= this.source.follow({
-      onOutput: (output) => this.state === 'ready' && this.add(output),
+      onOutput: (output) => this.add(output),
       onPrompt: (text) => this.state === 'ready' && this.addPrompt(text),
     });
     void this.readAgain();
@@ -100,7 +98,7 @@ export class Transcript {
     );
   }
 
-  /** The newest page anew. What the agent said before the answer is in it, so that is dropped until then. */
+  /** The newest page anew. Messages that came before the answer are in it, so they are dropped until then. */
   async readAgain(): Promise<void> {
     try {
       const page = await this.source.read();
@@ -109,8 +107,6 @@ export class Transcript {
       this.turns = toTurns(page.entries);
       this.before = page.before;
       this.end = page.end;
-      this.writing = '';
-      this.hasBeginning = false;
       this.state = 'ready';
     } catch (error) {
       this.failure = error;
@@ -158,9 +154,10 @@ export class Transcript {
     if (retry) return;
     this.lastOutputAt = Date.now();
     if (isRecord(data) && data.type === 'stream_event') return this.write(data);
+    if (endsText(data)) this.writing = '';
+    if (this.state !== 'ready') return;
     const position = this.end++;
     const message = projectOutput(this.projection, output);
-    if (isRecord(data) && data.type === 'assistant' && !data.parent_tool_use_id) this.writing = '';
     // The user's turns come as prompts. Some agents say them again.
     if (message?.role === 'user') {
       if (this.source.hasPromptsInOutput) {
@@ -200,8 +197,7 @@ export class Transcript {
     const { type, delta } = event;
     if (type === 'content_block_start') {
       this.writing = '';
-      this.hasBeginning = true;
-    } else if (this.hasBeginning && isRecord(delta) && typeof delta.text === 'string') {
+    } else if (isRecord(delta) && typeof delta.text === 'string') {
       this.writing += delta.text;
     } else return;
     this.onChange('writing');

@@ -14,7 +14,7 @@ function paced() {
   });
   const say = (data: Record<string, unknown>, chat = 'chat') => output.take(chat, { data });
   const write = (event: object, more = {}) => say({ type: 'stream_event', event, ...more });
-  return { say, write, heard: () => sent.splice(0) };
+  return { say, write, output, heard: () => sent.splice(0) };
 }
 
 test('the first words come at once, and those of one picture together, before the whole message', () => {
@@ -31,6 +31,23 @@ test('the first words come at once, and those of one picture together, before th
   say({ type: 'assistant' });
   vi.advanceTimersByTime(100);
   expect(heard()).toEqual(['in June.', 'assistant']);
+});
+
+test('who comes in the middle of a message hears its beginning, while sub-agents speak in between', () => {
+  const { say, write, output, heard } = paced();
+  write(start());
+  for (const word of ['It ', 'grows ']) write(words(word));
+  say({ type: 'assistant', parent_tool_use_id: 'task' });
+  heard();
+  write(words('well '));
+  output.repeat('chat');
+  output.repeat('other');
+  vi.advanceTimersByTime(16);
+  expect(heard()).toEqual(['content_block_start', 'It grows ', 'well ']);
+  say({ type: 'assistant' });
+  heard();
+  output.repeat('chat');
+  expect(heard()).toEqual([]);
 });
 
 test('pieces without words only show now and then that the agent lives, and that a refusal has ended', () => {

@@ -1,3 +1,4 @@
+import { endsText } from '../../../../shared/streamParser';
 import { isRecord } from '../../../../shared/utils/isRecord';
 import { isJSONMessage } from './sessionOutput';
 
@@ -8,10 +9,14 @@ const SIGN_OF_LIFE_MS = 5000;
 
 /** A message that comes in pieces, before it comes whole. */
 interface Stream<Sent> {
+  source: string | undefined;
   /** When everybody last heard of the agent. */
   heardAt: number;
   /** What waits for the next picture, and its words. */
   next?: { output: Sent; text: string };
+  /** What was sent of it, and the last piece of that. */
+  sent: string;
+  last?: Sent;
   isPausing?: boolean;
 }
 
@@ -28,17 +33,35 @@ export class PacedOutput<Sent extends { data: unknown }> {
     private readonly write = send,
   ) {}
 
+  /** What was sent of texts that have not come whole yet. */
+  textsUnderWay(): { source: string; text: string }[] {
+    return [...this.streams.values()].flatMap(({ source, sent }) =>
+      source && sent ? { source, text: sent } : [],
+    );
+  }
+
+  /** For somebody who begins to read along in the middle of a text. */
+  repeat(wanted: string): void {
+    for (const { source, sent, last } of this.streams.values()) {
+      if (source !== wanted || !last) continue;
+      const repeated = (event: object) => this.write({ ...last, data: { ...Object(last.data), event } });
+      repeated({ type: 'content_block_start' });
+      repeated({ type: 'content_block_delta', delta: { text: sent } });
+    }
+  }
+
   /** `source` is the chat or the run that it comes from. */
   take(source: string | undefined, output: Sent): void {
     const { data } = output;
     // The agents of a run's lanes write at the same time.
     const key = `${source} ${isRecord(data) && data.halvoran_spawn_key}`;
-    const stream = this.streams.get(key) ?? { heardAt: Date.now() };
+    const stream = this.streams.get(key) ?? { source, heardAt: Date.now(), sent: '' };
     if (!isJSONMessage(data, 'stream_event')) {
       this.sendWords(stream);
-      this.streams.delete(key);
+      stream.heardAt = Date.now(); // a sub-agent may speak in between
+      if (endsText(data)) this.streams.delete(key);
       // The next piece, whatever it is, shows that the model answers again.
-      if (isJSONMessage(data, 'system', 'api_retry')) this.streams.set(key, { heardAt: 0 });
+      if (isJSONMessage(data, 'system', 'api_retry')) this.streams.set(key, { source, heardAt: 0, sent: '' });
       return this.send(output);
     }
     this.streams.set(key, stream);
@@ -54,6 +77,7 @@ export class PacedOutput<Sent extends { data: unknown }> {
       if (!stream.isPausing) this.draw(stream);
     } else if (isBeginning) {
       this.sendWords(stream);
+      Object.assign(stream, { sent: '', last: undefined });
       this.write(output);
     }
   }
@@ -67,8 +91,11 @@ export class PacedOutput<Sent extends { data: unknown }> {
 
   private sendWords(stream: Stream<Sent>): void {
     const { next } = stream;
+    if (!next) return;
     stream.next = undefined;
-    if (next) this.write(next.output);
+    stream.sent += next.text;
+    stream.last = next.output;
+    this.write(next.output);
   }
 }
 
