@@ -1,8 +1,11 @@
 import type { PushedValues } from '../../shared/bridge';
 import type { SessionOutputRecord } from '../../shared/types/session';
 import type { BootHooks } from './boot/bootStep';
+import { keepUnfinishedText, takeUnfinishedTexts } from './database/repositories/unfinishedTexts';
+import { writeTogether } from './database/writeTogether';
 import { managerOfLane } from './ipc/chat/laneManagers';
 import { type AppServices, extendServices } from './ipc/services';
+import { buildAssistantTextEvent } from './orchestrator/syntheticEvents';
 import { pushToPage } from './pushToPage';
 import { ChatTurns } from './services/chats/chatTurns';
 import { PacedOutput } from './services/chats/pacedOutput';
@@ -19,9 +22,12 @@ const FORWARDED = {
   'panel-response-added': 'panel:response-added',
 } as const satisfies Partial<Record<keyof SessionEvents, keyof PushedValues>>;
 
+/** Text that comes whole within this time is written once, and of any other so much can be lost. */
+const KEEP_AFTER_MS = 2000;
+
 /** Keeps the page up to date with sessions and the chats in them. */
 export function setupEventListeners(services: AppServices): BootHooks {
-  const { sessionManager, sessionValidator } = services;
+  const { sessionManager, sessionValidator, databaseService, logger } = services;
   for (const [event, channel] of Object.entries(FORWARDED)) {
     sessionManager.on(event as keyof typeof FORWARDED, (value: unknown) =>
       pushToPage(channel, value as never),
@@ -33,9 +39,25 @@ export function setupEventListeners(services: AppServices): BootHooks {
     else logValidationFailure('session-output event', validation);
   });
 
+  const db = databaseService.getDb();
+  for (const { panelId, text } of takeUnfinishedTexts(db)) {
+    const data = buildAssistantTextEvent(text, '');
+    sessionManager.addPanelOutput(panelId, { type: 'json', data, timestamp: new Date() });
+  }
+  let keeping: NodeJS.Timeout | undefined;
+  const keepTexts = () => {
+    clearTimeout(keeping);
+    keeping = undefined;
+    const texts = output.textsUnderWay().map(({ source, text }) => ({ panelId: source, text }));
+    if (texts.length > 0)
+      writeTogether(db, logger, () => texts.forEach((text) => keepUnfinishedText(db, text)));
+  };
   const output = new PacedOutput<SessionOutputRecord>(
     (message) => pushToPage('session:output', message),
-    (words) => pushToPage(`halvoran:words:${words.panelId}`, words),
+    (words) => {
+      pushToPage(`halvoran:words:${words.panelId}`, words);
+      keeping ??= setTimeout(keepTexts, KEEP_AFTER_MS);
+    },
   );
   const sendOutput = (piece: SessionOutputRecord) => output.take(piece.panelId, piece);
   const turns = new ChatTurns(extendServices(services, { sendOutput }));
@@ -44,7 +66,10 @@ export function setupEventListeners(services: AppServices): BootHooks {
     return manager && turns.follow(manager);
   });
   return {
-    pause: () => stops.forEach((stop) => stop?.()),
+    pause() {
+      for (const stop of stops) stop?.();
+      keepTexts();
+    },
     pageListens: (channel) => output.repeat(channel.replace(/^halvoran:words:/, '')),
   };
 }

@@ -1,4 +1,5 @@
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
+import Database from 'better-sqlite3';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { eventually, migratedDatabaseService, projectWithSession } from '../builders';
@@ -153,6 +154,24 @@ const firstInSight = (page: Page) =>
       );
       return { text: row?.textContent, at: Math.round((row?.getBoundingClientRect().top ?? 0) - top) };
     });
+
+test('what an agent is writing shows in a chat that is opened meanwhile, and outlives the program', async () => {
+  const text = 'It needs some wat';
+  const { page, say, crash, dataDirectory } = await agentAtWork(() => [
+    { type: 'text', text, breaksOff: true },
+  ]);
+  await say('Plant tea');
+  const db = new Database(join(dataDirectory, 'sessions.db'), { readonly: true });
+  await eventually(() => db.prepare('SELECT text FROM unfinished_texts').pluck().get()).toBe(text);
+  db.close();
+  await page.reload(); // which learns of the session
+  await page.getByRole('navigation', { name: 'Sessions' }).getByText('grow-tea').click();
+  await open(page).getByText(text).waitFor();
+
+  const next = await crash();
+  await next.page.getByRole('button', { name: 'Go on' }).waitFor();
+  await open(next.page).getByText(text).waitFor();
+});
 
 test('a window that closes while an agent works asks first, and reloads without a question', async () => {
   let isAtWork = false;

@@ -4,7 +4,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { onTestFinished } from 'vitest';
 
 export type ScriptedBlock =
-  | { type: 'text'; text: string }
+  /** One that breaks off is followed by nothing, as when the model hangs. */
+  | { type: 'text'; text: string; breaksOff?: boolean }
   | { type: 'tool'; id?: string; name: string; namespace?: string; input: Record<string, unknown> };
 
 export interface ScriptedAnswer {
@@ -156,6 +157,7 @@ async function playMessages(
     if (block.type === 'text') {
       send('content_block_start', { index, content_block: { type: 'text', text: '' } });
       send('content_block_delta', { index, delta: { type: 'text_delta', text: block.text } });
+      if ('breaksOff' in block) return;
     } else {
       send('content_block_start', { index, content_block: { ...block, input: {} } });
       const partial_json = JSON.stringify('input' in block ? block.input : {});
