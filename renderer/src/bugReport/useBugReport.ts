@@ -1,11 +1,10 @@
 import { useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { BugReportResult } from '../../../shared/types/bugReport';
-import { reasonOf } from '../data/answers';
 import { requests } from '../data/requests';
 import { settleDraft, useDraft } from '../data/useDraft';
-import { attempt, showRefusal, showToast } from '../overlays/toastMessages';
-import { useIsShown } from '../overlays/useIsShown';
+import { attempt, showToast } from '../overlays/toastMessages';
+import { useSending } from '../overlays/useSending';
 import { reportInWords } from './reportInWords';
 
 /** A report while it is being written. Its words survive closing it, until they were sent. */
@@ -17,35 +16,27 @@ export function useBugReport(place: string | null, onSent: () => void) {
   const [email, setEmail] = useState('');
   const [withLog, setWithLog] = useState(false);
   const [withContext, setWithContext] = useState(true);
-  const isShown = useIsShown();
   const [idempotencyKey] = useState(() => crypto.randomUUID());
-  const [sending, setSending] = useState<{ isUnderWay: boolean; refusal?: string }>({ isUnderWay: false });
 
   const send = async () => {
     if (!details.data) return;
     const { diagnostics, log, context } = details.data;
-    setSending({ isUnderWay: true });
-    try {
-      const answer = await requests.bugReport.submit({
-        whatHappened,
-        stepsToReproduce,
-        expectedBehavior,
-        email: email.trim() || undefined,
-        logText: withLog ? log.text : undefined,
-        ...(withContext && context && onlyKnown(context)),
-        recentErrors: diagnostics.recentErrors,
-        idempotencyKey,
-      });
-      showToast({ text: deliveryInWords(answer) });
-      settleDraft('bugReport.whatHappened', whatHappened);
-      settleDraft('bugReport.steps', stepsToReproduce);
-      settleDraft('bugReport.expected', expectedBehavior);
-      if (isShown()) onSent();
-    } catch (error) {
-      if (!isShown()) return showRefusal(error);
-      setSending({ isUnderWay: false, refusal: reasonOf(error) });
-    }
+    const answer = await requests.bugReport.submit({
+      whatHappened,
+      stepsToReproduce,
+      expectedBehavior,
+      email: email.trim() || undefined,
+      logText: withLog ? log.text : undefined,
+      ...(withContext && context && onlyKnown(context)),
+      recentErrors: diagnostics.recentErrors,
+      idempotencyKey,
+    });
+    showToast({ text: deliveryInWords(answer) });
+    settleDraft('bugReport.whatHappened', whatHappened);
+    settleDraft('bugReport.steps', stepsToReproduce);
+    settleDraft('bugReport.expected', expectedBehavior);
   };
+  const { refusal, isUnderWay, submit } = useSending(send, onSent);
 
   const copy = () =>
     attempt(async () => {
@@ -66,10 +57,10 @@ export function useBugReport(place: string | null, onSent: () => void) {
     email: { value: email, onWrite: setEmail },
     log: { isPicked: withLog, onChange: setWithLog },
     context: { isPicked: withContext, onChange: setWithContext },
-    isUnderWay: sending.isUnderWay,
-    refusal: sending.refusal,
-    obstacle: sending.isUnderWay ? 'It is being sent.' : whyNot,
-    send,
+    isUnderWay,
+    refusal,
+    obstacle: isUnderWay ? 'It is being sent.' : whyNot,
+    send: () => submit(),
     copy,
   };
 }

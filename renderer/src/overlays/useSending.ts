@@ -7,23 +7,28 @@ import { useIsShown } from './useIsShown';
  * For a form: sends it once at a time. When `send` rejects, what was entered stays, with the reason. Somebody who has
  * closed it meanwhile still learns the reason, and `onSent` closes nothing that they have opened since.
  */
-export function useSending(send: () => Promise<unknown>, onSent: () => void) {
-  const [refusal, setRefusal] = useState<string>();
+export function useSending<Answer>(send: () => Promise<Answer>, onSent: (answer: Answer) => void) {
+  const [error, setError] = useState<unknown>();
   const [isUnderWay, setUnderWay] = useState(false);
   const isShown = useIsShown();
-  const submit = async (event: FormEvent) => {
-    event.preventDefault();
+  const submit = async (event?: FormEvent) => {
+    event?.preventDefault();
     if (isUnderWay) return;
     setUnderWay(true);
-    setRefusal(undefined);
+    setError(undefined);
     try {
-      await send();
-      if (isShown()) onSent();
-    } catch (error) {
-      if (isShown()) setRefusal(reasonOf(error));
-      else showRefusal(error);
+      const answer = await send();
+      if (isShown()) onSent(answer);
+    } catch (refused) {
+      if (isShown()) setError(refused);
+      else showRefusal(refused);
     }
     setUnderWay(false);
   };
-  return { refusal, isUnderWay, submit: (event: FormEvent) => void submit(event) };
+  return {
+    error,
+    refusal: error === undefined ? undefined : reasonOf(error),
+    isUnderWay,
+    submit: (event?: FormEvent) => void submit(event),
+  };
 }

@@ -1,4 +1,4 @@
-import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef } from 'react';
 import type { Workflow } from '../../../../shared/types/workflowRows';
 import { flattenSteps } from '../../../../shared/types/workflows';
 import { Button } from '../../components/basics/Button';
@@ -8,8 +8,7 @@ import { counted } from '../../components/words';
 import { useValue } from '../../data/store';
 import { goTo } from '../../frame/journey';
 import { Dialog } from '../../overlays/Dialog';
-import { showRefusal } from '../../overlays/toastMessages';
-import { useIsShown } from '../../overlays/useIsShown';
+import { useSending } from '../../overlays/useSending';
 import { NoProject } from '../../projects/NoProject';
 import { useCurrentProject } from '../../projects/projects';
 import { Refusal } from '../../settings/Refusal';
@@ -51,9 +50,19 @@ interface RunFormProps {
 function RunForm({ request, projectId, workflows }: RunFormProps) {
   const choices = useRunChoices(request, projectId, workflows);
   const { workflow, obstacle } = choices;
-  const [refusal, setRefusal] = useState<unknown>();
-  const [isStarting, setStarting] = useState(false);
-  const isShown = useIsShown();
+  const start = async () => {
+    const item = await startRun(choices.start);
+    choices.settleWords();
+    return item;
+  };
+  const {
+    error,
+    isUnderWay: isStarting,
+    submit,
+  } = useSending(start, (item) => {
+    close();
+    goTo({ view: 'session', item });
+  });
   const form = useRef<HTMLFormElement>(null);
   useEffect(() => {
     // The dialog was there before the workflows were, and had nothing else to give the focus to.
@@ -62,26 +71,9 @@ function RunForm({ request, projectId, workflows }: RunFormProps) {
     }
   }, []);
 
-  const start = async (event: FormEvent) => {
-    event.preventDefault();
-    if (obstacle || isStarting) return;
-    setStarting(true);
-    setRefusal(undefined);
-    try {
-      const item = await startRun(choices.start);
-      choices.settleWords();
-      if (!isShown()) return;
-      close();
-      goTo({ view: 'session', item });
-    } catch (error) {
-      if (!isShown()) return showRefusal(error);
-      setRefusal(error);
-      setStarting(false);
-    }
-  };
   const name = nameOf(workflow);
   return (
-    <form ref={form} onSubmit={(event) => void start(event)}>
+    <form ref={form} onSubmit={submit}>
       <div className="run-choices">
         <fieldset className="flows">
           <legend className="unseen">Workflow</legend>
@@ -93,7 +85,7 @@ function RunForm({ request, projectId, workflows }: RunFormProps) {
           <h2 className="title">{name}</h2>
           <Seeds choices={choices} />
           <Dials choices={choices} />
-          {refusal !== undefined && <Refusal error={refusal} onLeave={close} />}
+          {error !== undefined && <Refusal error={error} onLeave={close} />}
         </div>
       </div>
       <div className="dialog-foot">
