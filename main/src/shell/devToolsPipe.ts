@@ -100,6 +100,7 @@ export class DevToolsPipe {
 class Session extends EventEmitter {
   constructor(readonly send: (method: string, params?: unknown) => Promise<unknown>) {
     super();
+    this.setMaxListeners(0); // every open page listens to the browser's own
   }
 }
 

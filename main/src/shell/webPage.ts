@@ -211,22 +211,37 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
     this.page = page;
     page.on('consoleMessage', (message) => this.emit('consoleMessage', message));
     page.on('renderProcessGone', ({ reason }) => this.end(reason));
-    browser.on('pageClosed', async (closed) => {
-      if (closed === targetId) this.end((await browser.isStaying()) ? 'closed' : BROWSER_ENDED);
-    });
-    browser.on('extraWindow', ({ openerFrameId = '', adopt }) => {
-      const url = page.frameOf(openerFrameId) ? this.askedFor : undefined;
-      if (url === undefined) return;
-      this.askedFor = undefined;
-      this.sharesWindow = true;
-      const window = new BrowserWebPage(Promise.resolve({ ...where, target: adopt() }), true);
-      this.emit('windowWanted', { url, byPerson: true, isBehind: false, window });
-    });
-    browser.session.on('Browser.downloadWillBegin', ({ frameId, ...download }) => {
+    const offerDownload = ({
+      frameId,
+      ...download
+    }: {
+      frameId: string;
+      guid: string;
+      suggestedFilename: string;
+    }) => {
       if (!page.frameOf(frameId)) return;
       this.emit('downloadWanted', downloadOf(download, browser.session, downloads, browserContextId));
-    });
-    browser.on('exit', () => this.end(BROWSER_ENDED));
+    };
+    browser.session.on('Browser.downloadWillBegin', offerDownload);
+    // The browser outlives its pages, and would hold on to all that listen to it.
+    const stopListening = [
+      () => browser.session.off('Browser.downloadWillBegin', offerDownload),
+      () => browser.pipe.endSession(sessionId),
+      browser.on('pageClosed', async (closed) => {
+        if (closed !== targetId) return;
+        for (const stop of stopListening) stop();
+        this.end((await browser.isStaying()) ? 'closed' : BROWSER_ENDED);
+      }),
+      browser.on('extraWindow', ({ openerFrameId = '', adopt }) => {
+        const url = page.frameOf(openerFrameId) ? this.askedFor : undefined;
+        if (url === undefined) return;
+        this.askedFor = undefined;
+        this.sharesWindow = true;
+        const window = new BrowserWebPage(Promise.resolve({ ...where, target: adopt() }), true);
+        this.emit('windowWanted', { url, byPerson: true, isBehind: false, window });
+      }),
+      browser.on('exit', () => this.end(BROWSER_ENDED)),
+    ];
     this.followLoading(session, targetId);
     session.on('Page.javascriptDialogOpening', ({ type }) =>
       // The page stands still until somebody answers. Whoever leaves it has decided to.
