@@ -6,8 +6,10 @@ import { join } from 'node:path';
 import { makeLoggerLike } from '../main/src/orchestrator/loggerLike';
 import { GitDiffManager } from '../main/src/services/gitDiffManager';
 import { GitStatusManager, MAX_CONCURRENT_OPERATIONS } from '../main/src/services/gitStatusManager';
-import { runGitAsync } from '../main/src/utils/commandRunner';
+import { runGitAsync, runToolsWith } from '../main/src/utils/commandRunner';
+import { ToolRunner } from '../main/src/utils/runElsewhere';
 import { shellPathKnown } from '../main/src/utils/shellPath';
+import { shippedFile } from '../main/src/utils/shippedFile';
 import type { Session } from '../shared/types/session';
 import { report, timeAsync } from './tools/measure';
 
@@ -19,6 +21,7 @@ const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
 const project = join(folder, 'project');
 try {
   await shellPathKnown();
+  runToolsWith(new ToolRunner(shippedFile('toolRunner.js'))); // as the program does
   makeProject();
   await measureRefreshes();
   await measureChangeMeter();
