@@ -1,3 +1,4 @@
+import { keepLogShort } from '../database/log';
 import type { AppServices } from '../ipc/services';
 import { readWorktreeDiff } from '../ipc/sessionGit/worktreeDiff';
 import { emitGuarded, gitStatusEvents } from '../orchestrator/rpc/events';
@@ -62,7 +63,9 @@ export function followWorktrees(services: AppServices): BootHooks {
 
   return {
     afterFirstPaint() {
-      runToolsWith(new ToolRunner(shippedFile('toolRunner.js')));
+      const runner = new ToolRunner(shippedFile('toolRunner.js'));
+      runToolsWith(runner);
+      keepLogShort(databaseService.getDb(), (file) => runner.moveLog(file));
       for (const { id, worktree_path } of databaseService.getAllSessions()) follow(id, worktree_path);
     },
     settle: landingsEnded,

@@ -1,0 +1,24 @@
+import { statSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { builtProgram } from '../../../test/build';
+import { migratedDatabaseService } from '../../../test/builders';
+import { ToolRunner } from '../utils/runElsewhere';
+import { keepLogShort } from './log';
+
+test('another process moves what was written into the file, and work goes on meanwhile', async () => {
+  const service = migratedDatabaseService();
+  const db = service.getDb();
+  const runner = new ToolRunner(join(await builtProgram(), 'main/toolRunner.js'));
+  keepLogShort(db, (file) => runner.moveLog(file));
+  db.exec('CREATE TABLE big (data)');
+  let rows = 0;
+  const write = () => {
+    service.transaction(() => db.exec('INSERT INTO big VALUES (randomblob(100000))'));
+    return ++rows;
+  };
+  while (write() < 100);
+  await expect.poll(() => write() && statSync(db.name).size).toBeGreaterThan(10_000_000);
+  expect(db.prepare('SELECT count(*) AS rows FROM big').get()).toEqual({ rows });
+  expect(db.pragma('integrity_check', { simple: true })).toBe('ok');
+});
