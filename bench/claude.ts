@@ -10,10 +10,12 @@ import { transitionToCanceled } from '../main/src/orchestrator/runs/transitions'
 import type { ConfigManager } from '../main/src/services/configManager';
 import { ClaudeCodeManager } from '../main/src/services/panels/claude/claudeCodeManager';
 import type { SdkQuery } from '../main/src/services/panels/claude/sdkQuery';
+import { setHalvoranDirectory } from '../main/src/utils/halvoranDirectory';
 import { installedClaude, startModel } from './tools/claude';
 import { median, report, time } from './tools/measure';
 
 const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
+setHalvoranDirectory(join(folder, 'data'));
 execFileSync('git', ['init', '--quiet', folder]);
 const model = await startModel(folder);
 const service = new DatabaseService(join(folder, 'lane.db'));
