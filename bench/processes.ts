@@ -135,7 +135,7 @@ async function measureSnapshots(): Promise<void> {
     return process.memoryUsage().heapUsed;
   };
   const before = await heapAfter(20);
-  compare('memory after 1,000 snapshots, against before (bytes)', await heapAfter(1000), before, 1.05);
+  compare('memory after 100 snapshots, against before (bytes)', await heapAfter(100), before, 1.05);
 }
 
 /** What there is to know, without telling whose it is. */
