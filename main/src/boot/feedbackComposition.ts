@@ -5,6 +5,7 @@ import { FeedbackRouter } from '../orchestrator/feedbackRouter';
 import { setRevisionLauncher } from '../orchestrator/rpc/routers/feedback';
 import { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
 import { isDemoBootActive } from '../services/demo/demoBoot';
+import { demoRevision } from '../services/demo/demoRevision';
 import { askClaudeWithoutTools, findClaudeExecutable } from '../services/panels/claude';
 import type { BootHooks } from './bootStep';
 import { askLoneCodex } from './loneCodex';
@@ -26,11 +27,7 @@ export function createFeedback(services: AppServices): BootHooks {
       db,
       feedbackRouter,
       applyTaskChange: (projectId, change) => TaskChangeRouter.getInstance().applyChange(projectId, change),
-      async queryFn(question) {
-        // The agents of a demonstration are scripted, and nobody's account pays for what they say.
-        if (isDemoBootActive()) throw new Error('The demonstration has no agent that revises documents.');
-        return askAgent(question);
-      },
+      queryFn: async (question) => (isDemoBootActive() ? demoRevision(question) : askAgent(question)),
     }),
   );
   return {

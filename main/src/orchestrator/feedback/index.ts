@@ -12,5 +12,6 @@
  *
  * Modules of the orchestration core import single files; the composition imports this one.
  */
+export type { RevisionQuestion } from './revisionPrompt';
 export { makeRevisionQuery } from './revisionQuery';
 export { runRevisionBatch } from './revisionWorker';

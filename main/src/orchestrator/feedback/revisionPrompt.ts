@@ -15,13 +15,24 @@ const OUTPUT: Record<DocumentFeedbackAtype, string> = {
     'and has no other second-level heading.',
 };
 
-export function buildRevisionPrompt(
+export interface RevisionQuestion {
+  prompt: string;
+  /** What the prompt tells of. */
+  document: string;
+  notes: readonly { quote: string; text: string }[];
+}
+
+export function askForRevision(
   atype: DocumentFeedbackAtype,
   body: string,
   comments: readonly FeedbackComment[],
-): string {
+): RevisionQuestion {
   const document = atype === 'idea-spec' ? body : (extractArchDesignSection(body) ?? '');
-  return `Revise a planning document as its reader asks. Work in every comment below, and change nothing that no comment
+  const notes = comments.map(({ anchor, body: text }) => ({
+    quote: isElementAnchor(anchor) ? '' : anchor.quote,
+    text,
+  }));
+  const prompt = `Revise a planning document as its reader asks. Work in every comment below, and change nothing that no comment
 is about. Where a comment asks a question, answer it in the document.
 
 ${OUTPUT[atype]} Put it into \`revisedDocument\`, as markdown without a code block around it.
@@ -30,11 +41,11 @@ ${OUTPUT[atype]} Put it into \`revisedDocument\`, as markdown without a code blo
 ${document}
 </document>
 
-${comments.map((comment, index) => describe(comment, index + 1, body)).join('\n\n')}`;
+${notes.map((note, index) => describe(note, index + 1, body)).join('\n\n')}`;
+  return { prompt, document, notes };
 }
 
-function describe({ anchor, body: text }: FeedbackComment, number: number, body: string): string {
-  const quote = isElementAnchor(anchor) ? '' : anchor.quote;
+function describe({ quote, text }: RevisionQuestion['notes'][number], number: number, body: string): string {
   const warning = body.includes(quote)
     ? ''
     : '\nThis passage no longer appears verbatim in the current document. Find what it has become.\n';

@@ -10,13 +10,13 @@ import type { TaskChangeRouter } from '../taskChangeRouter';
 import { findBatch } from './batchTable';
 import { listComments } from './comments';
 import { composeNewBody } from './revisedBody';
-import { buildRevisionPrompt } from './revisionPrompt';
+import { askForRevision, type RevisionQuestion } from './revisionPrompt';
 import type { DocumentRevision } from './sendFeedbackHandler';
 
 export interface RevisionDeps {
   db: DatabaseLike;
   /** The message of its failure is for people. */
-  queryFn: (question: { prompt: string }) => Promise<{ revisedDocument: string }>;
+  queryFn: (question: RevisionQuestion) => Promise<{ revisedDocument: string }>;
   feedbackRouter: Pick<FeedbackRouter, 'apply'>;
   applyTaskChange: TaskChangeRouter['applyChange'];
 }
@@ -55,7 +55,7 @@ async function revise(
   if (!idea) throw new Error('the idea is no longer there');
   const body = idea.body ?? '';
   const comments = listComments(db, runId, atype, sourceRef).filter((comment) => comment.batchId === batchId);
-  const { revisedDocument } = await queryFn({ prompt: buildRevisionPrompt(atype, body, comments) });
+  const { revisedDocument } = await queryFn(askForRevision(atype, body, comments));
   if (!revisedDocument.trim()) throw new Error('the revision agent returned no document');
   const composed = composeNewBody(atype, body, revisedDocument);
   if (!composed.ok) throw new Error(composed.reason);

@@ -5,6 +5,7 @@
  *   demoBoot        whether this process is a demonstration, decided once and before the database opens
  *   demoSandbox     the sample project, made anew at each such start from seedFiles
  *   demoCliManager  the runtime on every lane; demoSeams is what single lanes offer besides
+ *   demoRevision    what becomes of notes on a document
  *   scriptContext   what a script can do
  *   scripts/        what is played: for chats, for the planner and the sprint, and for workflows without a script of their own
  */
