@@ -161,16 +161,19 @@ test('a gate is found again after a restart, also when it was answered meanwhile
   expect(listeners()).toBe(0);
 });
 
-test('an answer that a paused run could not hear counts once it goes on', async () => {
+test('an answer that a run could not hear, paused or cut off, counts once it goes on', async () => {
   const { db, manager, settle } = inbox();
   const runId = insertRun(db);
   const gate = buildReviewQueueHumanGate();
   const id = await manager.openHumanGate(runId, step.id, step.name);
-  insertRow(db, 'step_results', { run_id: runId, step_id: step.id, outcome: 'canceled', attempts: 1 });
   await settle('resolve', id!, 'revise');
   expect(await gate.resolve({ runId, projectId: 1, step })).toBe('revise');
-  db.exec('DELETE FROM step_results'); // as the walk does when it goes back
   const onOpened = ({ reviewItemId }: { reviewItemId: string }) => settle('resolve', reviewItemId, 'approve');
+  expect(await gate.resolve({ runId, projectId: 1, step, onOpened })).toBe('approve');
+
+  const unheard = await manager.openHumanGate(runId, step.id, step.name);
+  await settle('resolve', unheard!, 'revise');
+  await manager.clearPendingGateItems(runId); // its steps begin anew
   expect(await gate.resolve({ runId, projectId: 1, step, onOpened })).toBe('approve');
 });
 

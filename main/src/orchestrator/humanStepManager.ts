@@ -8,6 +8,8 @@ import { SerialQueues } from '../utils/serialQueues';
 import { APPROVE_DESIGN_STEP_ID } from './gates/adversarialReviewGateBody';
 import { composeGateBody, type GateOptions } from './gates/gateBody';
 import {
+  awaitGateAnswer,
+  closeGateAnswers,
   findPendingDecision,
   findPendingPause,
   findUnheardAnswer,
@@ -84,6 +86,8 @@ export class HumanStepManager {
           payload: this.composeGatePayload(runId, stepId, options),
           now: new Date().toISOString(),
         });
+        // The next try of a step that has failed asks about what is wrong then.
+        if (id && !options.failure) awaitGateAnswer(this.db, id);
         return { id, moves };
       })();
       if (id) emitReviewItemChangedById(this.db, id, 'created');
@@ -98,6 +102,10 @@ export class HumanStepManager {
 
   findUnheardAnswer(runId: string, stepId: string): string | null {
     return this.findPendingNow(runId, stepId) ? null : findUnheardAnswer(this.db, runId, stepId);
+  }
+
+  closeGateAnswers(runId: string, stepId: string): void {
+    closeGateAnswers(this.db, runId, stepId);
   }
 
   async findPendingItemBySource(runId: string, source: string): Promise<string | null> {
@@ -164,6 +172,7 @@ export class HumanStepManager {
 
   /** For a run whose steps begin anew: whatever it stood still for is asked again. Answers how many there were. */
   clearPendingGateItems(runId: string): Promise<number> {
+    closeGateAnswers(this.db, runId);
     return this.dismissGates(runId, [HUMAN_GATE_SOURCE_PREFIX, SYSTEMIC_PAUSE_SOURCE_PREFIX]);
   }
 

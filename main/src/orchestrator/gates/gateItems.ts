@@ -57,16 +57,29 @@ export function readGateItem(db: DatabaseLike, reviewItemId: string): GateItem |
   return row ? { ...row, title: row.title ?? '', body: row.body ?? '' } : null;
 }
 
-const unheardAnswer = statement<[runId: string, stepId: string, source: string], { id: string }>(`
-  SELECT item.id FROM review_items item JOIN step_results step ON step.run_id = item.run_id
-  WHERE step.run_id = ? AND step.step_id = ? AND step.outcome = 'canceled'
-    AND item.source = ? AND item.kind = 'decision' AND item.status = 'resolved'
-  ORDER BY item.created_at DESC, item.id DESC LIMIT 1`);
+const awaitAnswer = statement<[id: string]>('UPDATE review_items SET is_unheard = 1 WHERE id = ?');
+const unheardAnswer = statement<[runId: string, source: string], { id: string }>(`
+  SELECT id FROM review_items
+  WHERE run_id = ? AND source = ? AND is_unheard = 1 AND status = 'resolved'
+  ORDER BY created_at DESC, id DESC LIMIT 1`);
+const closeAnswers = statement<[runId: string, source: string | null]>(
+  'UPDATE review_items SET is_unheard = 0 WHERE run_id = ? AND source = coalesce(?, source) AND is_unheard = 1',
+);
 
-/** What a person decided while nobody waited for it: the run had been paused at this gate. */
+/** Part of the transaction that opens the gate. */
+export function awaitGateAnswer(db: DatabaseLike, reviewItemId: string): void {
+  awaitAnswer(db).run(reviewItemId);
+}
+
+/** What a person decided while nobody waited for it: the run had been paused at this gate, or was cut off there. */
 export function findUnheardAnswer(db: DatabaseLike, runId: string, stepId: string): string | null {
   const source = HUMAN_GATE_SOURCE_PREFIX + stepId;
-  return readIfThere(() => unheardAnswer(db).get(runId, stepId, source)?.id) ?? null;
+  return readIfThere(() => unheardAnswer(db).get(runId, source)?.id) ?? null;
+}
+
+/** The run has acted on them, or is asked anew. Without a step those of all its gates. */
+export function closeGateAnswers(db: DatabaseLike, runId: string, stepId?: string): void {
+  readIfThere(() => closeAnswers(db).run(runId, stepId ? HUMAN_GATE_SOURCE_PREFIX + stepId : null));
 }
 
 const latestSettled = statement<

@@ -13,6 +13,7 @@ export function buildReviewQueueHumanGate(logger?: LoggerLike): ReviewQueueHuman
       openHumanGate: (...gate) => manager().openHumanGate(...gate),
       findPendingGate: (runId, stepId) => manager().findPendingGate(runId, stepId),
       findUnheardAnswer: (runId, stepId) => manager().findUnheardAnswer(runId, stepId),
+      closeGateAnswers: (runId, stepId) => manager().closeGateAnswers(runId, stepId),
       readGateItem: (reviewItemId) => manager().readGateItem(reviewItemId),
       maybeResumeRun: (runId) => manager().maybeResumeRun(runId),
       async onGateResolved({ dismissed, ...gate }) {

@@ -2,6 +2,7 @@
  * Where the walk of a run waits for a person. Both gates wake on the changes of inbox items and never poll.
  */
 import type { EventEmitter } from 'node:events';
+import { HUMAN_GATE_AGENT } from '../../../../shared/agents';
 import type { LoggerLike } from '../../../../shared/types/seams';
 import { isRecord } from '../../../../shared/utils/isRecord';
 import { errorMessage } from '../../utils/errorMessage';
@@ -28,6 +29,8 @@ export interface HumanGateOpener {
   findPendingGate?(runId: string, stepId: string): Promise<string | null>;
   /** Where a person has answered while the run did not listen. */
   findUnheardAnswer?(runId: string, stepId: string): string | null;
+  /** The run acts on the answer now. */
+  closeGateAnswers?(runId: string, stepId: string): void;
   readGateItem?(reviewItemId: string): GateItem | null;
   /** Brings about what the decision stands for, before the run goes on. */
   onGateResolved?(gate: SettledGate): Promise<unknown>;
@@ -86,8 +89,9 @@ export class ReviewQueueHumanGate implements HumanGate {
     };
     const title = step.gateHeader || step.name;
     const given = Object.keys(options).length > 0 ? options : undefined;
-    // The gate of a step that has failed asks about what is wrong now.
-    const unheard = failure ? null : this.opener.findUnheardAnswer?.(runId, step.id);
+    // An agent that has failed, or has done its step again since, is asked about as it is now.
+    const isOfPerson = !failure && step.agent === HUMAN_GATE_AGENT;
+    const unheard = isOfPerson ? this.opener.findUnheardAnswer?.(runId, step.id) : null;
     if (unheard) return { reviewItemId: unheard, resumed: true };
     // An item that was settled between the two questions is neither new nor pending. The gate then opens anew.
     for (let attempt = 0; attempt < 2; attempt++) {
@@ -109,6 +113,7 @@ export class ReviewQueueHumanGate implements HumanGate {
       this.logger?.warn('[ReviewQueueHumanGate] gate side-effects failed (fail-soft)', context);
     }
     await resume(() => this.opener.maybeResumeRun?.(runId));
+    await resume(async () => this.opener.closeGateAnswers?.(runId, stepId));
   }
 
   private tell(hear: () => unknown): void {
@@ -202,7 +207,7 @@ export function listen(
 }
 
 /** Whatever comes of it, the walk goes on. */
-export async function resume(ask: () => Promise<boolean> | undefined): Promise<void> {
+export async function resume(ask: () => Promise<unknown> | undefined): Promise<void> {
   try {
     await ask();
   } catch {
