@@ -5,7 +5,6 @@
 import type { GateVerdict } from '../../../shared/types/reviews';
 import {
   GATE_RESOLUTION_MODIFIER_NO_FINDINGS,
-  HUMAN_GATE_SOURCE_PREFIX,
   parseDesignVerdictMap,
   parseGateResolution,
   parseIdeaVerdictMap,
@@ -142,8 +141,7 @@ export class GateSideEffects {
 
   /** Null when the gate was never answered, or was dismissed, which approves nothing. */
   latestGateResolution(runId: string, stepId: string): string | null {
-    const source = HUMAN_GATE_SOURCE_PREFIX + stepId;
-    const gate = readIfThere(() => findLatestSettledGate(this.deps.db, runId, source));
+    const gate = readIfThere(() => findLatestSettledGate(this.deps.db, runId, stepId));
     if (!gate || gate.status === 'dismissed') return null;
     return typeof gate.resolution === 'string' ? gate.resolution : '';
   }

@@ -110,7 +110,15 @@ test('only the ideas that a person approved get their designs', async () => {
   const resolution = `idea-verdicts:${JSON.stringify(verdicts)}`;
   await effects.apply({ runId, stepId: 'approve-ideas', decision: 'approve', resolution });
   await effects.apply({ runId, stepId: 'approve-ideas', decision: 'reject', resolution });
-  expect(bindDesigns.mock.calls).toEqual([[{ runId, projectId: 1, ideaIds: [ideas[0]] }]]);
+  const bound = { runId, projectId: 1, ideaIds: [ideas[0]] };
+  expect(bindDesigns.mock.calls).toEqual([[bound]]);
+
+  // The program may have ended between the answer at a gate of the agent's own and its consequences.
+  const gate = { id: 'gate', project_id: 1, run_id: runId, kind: 'decision', title: 'Ideas', resolution };
+  const payload_json = '{"kind":"decision","gate":"approve-ideas"}';
+  insertRow(db, 'review_items', { ...gate, source: 'agent:planner', status: 'resolved', payload_json });
+  await effects.reconcileAtSettle(runId);
+  expect(bindDesigns.mock.calls).toEqual([[bound], [bound]]);
 });
 
 const step = { id: 'plan-review', name: 'Review the plan', agent: 'human' };

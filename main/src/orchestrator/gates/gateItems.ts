@@ -83,13 +83,15 @@ export function closeGateAnswers(db: DatabaseLike, runId: string, stepId?: strin
 }
 
 const latestSettled = statement<
-  [runId: string, source: string],
+  [runId: string, source: string, gate: string],
   { status: ReviewItemStatus; resolution: unknown }
 >(`
   SELECT status, resolution FROM review_items
-  WHERE run_id = ? AND source = ? AND kind = 'decision' AND status <> 'pending'
+  WHERE run_id = ? AND kind = 'decision' AND status <> 'pending'
+    AND (source = ? OR CASE WHEN json_valid(payload_json) THEN json_extract(payload_json, '$.gate') END = ?)
   ORDER BY created_at DESC, id DESC LIMIT 1`);
 
-export function findLatestSettledGate(db: DatabaseLike, runId: string, source: string) {
-  return latestSettled(db).get(runId, source);
+/** Of the run's own step, or one that its agent has opened under that name. */
+export function findLatestSettledGate(db: DatabaseLike, runId: string, stepId: string) {
+  return latestSettled(db).get(runId, HUMAN_GATE_SOURCE_PREFIX + stepId, stepId);
 }
