@@ -1,8 +1,8 @@
 import { stat } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { join } from 'node:path';
 import type { Session } from '../../../../shared/types/session';
 import type { ComparedBranch, ComparisonBases } from '../../../../shared/types/sessionGit';
-import { askGit } from '../../services/git';
+import { askGit, gitFoldersOf } from '../../services/git';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
 import { resolveSessionDiffBaseRef } from '../sessionFileStats';
 
@@ -53,9 +53,9 @@ async function countBehind(worktreePath: string, commit: string): Promise<number
 
 /** When the remote was last asked. Nobody asks it here. */
 async function getFetchedAt(worktreePath: string): Promise<string | null> {
+  const [folder = worktreePath] = gitFoldersOf(worktreePath);
   try {
-    const place = await askGit(worktreePath, ['rev-parse', '--git-path', 'FETCH_HEAD']);
-    return (await stat(resolve(worktreePath, place.replace(/\r?\n$/, '')))).mtime.toISOString();
+    return (await stat(join(folder, 'FETCH_HEAD'))).mtime.toISOString();
   } catch {
     return null;
   }

@@ -1,6 +1,11 @@
 import { realpathSync } from 'node:fs';
+import { join } from 'node:path';
 import { END_OF_OPTIONS, type RunOptions, runGitExit } from '../../utils/commandRunner';
 import { askGit, askGitWhether, withGitEnv } from './askGit';
+import { gitFoldersAt, textOf } from './gitFolders';
+
+/** What git puts in place of the branch where it keeps its refs in a table. */
+const NOT_IN_FILES = '.invalid';
 
 /** The full id of the commit that `ref` names, or null. Never rejects. */
 export async function resolveGitRefToSha(
@@ -37,6 +42,9 @@ export async function emptyTree(directory: string): Promise<string> {
 
 /** The branch that is checked out, or "" on a detached HEAD. */
 export async function checkedOutBranch(directory: string): Promise<string> {
+  const [folder = ''] = gitFoldersAt(directory);
+  const branch = textOf(join(folder, 'HEAD'))?.match(/^ref: refs\/heads\/(.+)\n$/)?.[1];
+  if (branch && branch !== NOT_IN_FILES) return branch;
   return (await askGit(directory, ['branch', '--show-current'])).trim();
 }
 
