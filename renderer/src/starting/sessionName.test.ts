@@ -13,6 +13,11 @@ test.each([
     'Grow tea in the garden',
     'grow-tea-in-the-garden',
   ],
+  [
+    'Let people export their habits as CSV, with every check-in on a line',
+    'Let people export their habits as CSV',
+    'let-people-export-their-habits-as-csv',
+  ],
   ['  Über 3.5 % Rabatt?\n\nDetails', 'Über 3.5 % Rabatt?', 'uber-3-5-rabatt'],
   ['a'.repeat(60), 'a'.repeat(48), 'a'.repeat(48)],
   ['修复登录', '修复登录', ''],

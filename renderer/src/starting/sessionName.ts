@@ -10,6 +10,7 @@ export function titleOf(prompt: string): string {
   const words = title
     .slice(0, LONGEST_TITLE + 1)
     .replace(/[\s,;:]+\S*$/, '')
+    .replace(/([\s,;:]+(an?|the|with|without|of|for|to|in|on|at|by|from|as|or))+$/i, '')
     .slice(0, LONGEST_TITLE);
   const [, clause = ''] = /^(.*?),? (?:and|but|so|then|which|because|when|while)\b/i.exec(words) ?? [];
   return clause.length >= SHORTEST_CLAUSE ? clause : words;
