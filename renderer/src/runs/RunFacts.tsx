@@ -1,20 +1,28 @@
 import type { RunUsageRollup } from '../../../main/src/orchestrator/insightsQueries';
 import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
 import { inThousands } from '../components/words';
-import { isRunAtWork } from './runInWords';
+import { isRunAtWork, runInWords } from './runInWords';
 import { useUsage } from './runsData';
 import { Took } from './Took';
 
-/** How long it has taken so far, and what it has cost. */
-export function RunFacts({ run }: { run: WorkflowRunRow }) {
+/** How long it has taken so far, and what it has cost. One that has stopped says so. */
+export function RunFacts({ run, isAsking }: { run: WorkflowRunRow; isAsking: boolean }) {
   const [usage] = useUsage([run.id], isRunAtWork(run));
   const cost = usage && costInWords(usage);
   return (
     <span className="dim" title={usage && usageByModel(usage)}>
-      {run.started_at && <Took from={run.started_at} to={run.ended_at} />}
+      {!isRunAtWork(run) && !isAsking && `${runInWords(run, false).words}, `}
+      <RunTook run={run} />
       {cost && `, ${cost}`}
     </span>
   );
+}
+
+export function RunTook({ run }: { run: WorkflowRunRow }) {
+  const { started_at: from, ended_at, gate_reached_at, updated_at } = run;
+  if (!from) return null;
+  // One that rests takes no longer.
+  return <Took from={from} to={ended_at ?? (isRunAtWork(run) ? null : (gate_reached_at ?? updated_at))} />;
 }
 
 /** Only some agents know what they cost; the others tell their tokens. */

@@ -69,7 +69,7 @@ function OpenRun({ run, state, definition, session }: OpenRunProps) {
       head={
         <RunHead run={run} session={session}>
           <SwitchedAgents run={run} />
-          <RunFacts run={run} />
+          <RunFacts run={run} isAsking={gate !== undefined} />
           {first && <ActionButton action={first} isSmall />}
           {others.length > 0 && <ActionMenu label="More" actions={others} />}
         </RunHead>

@@ -22,11 +22,10 @@ import { nameOf } from '../workflows/names';
 import { useWorkflows } from '../workflows/workflowsData';
 import { PastRun } from './PastRun';
 import { placeOfRun, RUN_TAB } from './place';
-import { costInWords } from './RunFacts';
+import { costInWords, RunTook } from './RunFacts';
 import { isRunAtWork, nameOfRun, runInWords } from './runInWords';
 import { useRuns, useUsage } from './runsData';
 import { openRunStart } from './starting/runRequest';
-import { Took } from './Took';
 
 const start: Action = {
   id: 'runs.startFromList',
@@ -133,7 +132,9 @@ function RunRow({ run, flow, isAsking, usage }: RunRowProps) {
         <span className="cut">{flowName}</span>
       </span>
       <span className="cut">{isRunAtWork(run) || isAsking ? step : words}</span>
-      <span>{run.started_at && <Took from={run.started_at} to={endOf(run)} />}</span>
+      <span>
+        <RunTook run={run} />
+      </span>
       <span>{usage && costInWords(usage)}</span>
       <span>
         <Ago then={parseTimestamp(run.created_at).getTime()} />
@@ -141,7 +142,3 @@ function RunRow({ run, flow, isAsking, usage }: RunRowProps) {
     </button>
   );
 }
-
-/** One that rests takes no longer. */
-const endOf = (run: WorkflowRunRow): string | null =>
-  run.ended_at ?? (isRunAtWork(run) ? null : (run.gate_reached_at ?? run.updated_at));
