@@ -18,9 +18,12 @@ export function keepLogShort(db: Database.Database, moveElsewhere: (file: string
   let isPlanned = false;
   const look = () => {
     isPlanned = false;
-    if (!db.open) return;
-    const { log, checkpointed } = checkpoint(db, 'NOOP');
-    if (log - checkpointed >= WORTHWHILE_PAGES && !moveElsewhere(db.name)) checkpoint(db, 'PASSIVE');
+    try {
+      const { log, checkpointed } = checkpoint(db, 'NOOP');
+      if (log - checkpointed >= WORTHWHILE_PAGES && !moveElsewhere(db.name)) checkpoint(db, 'PASSIVE');
+    } catch {
+      // It is closed, or somebody is in the middle of reading rows. The next change looks again.
+    }
   };
   const { transaction } = db;
   db.transaction = ((work) =>
