@@ -11,12 +11,12 @@ import { measureProgram } from './tools/program';
 const CHATS = 12;
 const CHATS_PER_TAB = 2;
 const SETTLING_MS = 8000;
-/** The browser cleans up once a page has been quiet for a while. */
-const RESTING_MS = 25_000;
+/** The browser and the program clean up once they have been quiet for a while. */
+const RESTING_MS = 35_000;
 
 const tabs = await measureTabs(CHATS / CHATS_PER_TAB);
 await measureProgram({ prepare: makeProject }, async ({ page }, projectId) => {
-  await wait(SETTLING_MS);
+  await wait(RESTING_MS);
   const before = ownMemory();
   await startChats(page, projectId);
   await openTerminals(page);

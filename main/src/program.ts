@@ -12,6 +12,7 @@ import { readTelemetryConfigSync } from './services/configManager';
 import { initTelemetry } from './services/telemetry';
 import { isPackaged, type Shell } from './shell';
 import { installBrotliFetchGuard } from './utils/brotliGuard';
+import { collectAtRest } from './utils/collectAtRest';
 import { errorMessage } from './utils/errorMessage';
 import { getHalvoranSubdirectory } from './utils/halvoranDirectory';
 import { forgetCrashes, writeInstanceRecord } from './utils/instanceRecord';
@@ -32,6 +33,7 @@ export async function runProgram(given: ProgramStart): Promise<void> {
   process.on('warning', (warning) => console.warn(formatProcessWarning(warning, process.pid)));
   await installBrotliFetchGuard(); // ahead of the first request
   initTelemetry(readTelemetryConfigSync());
+  collectAtRest();
 
   const services = createAppServices();
   services.shell = shell;

@@ -1,5 +1,6 @@
 /** A process that runs tools for the main one; see utils/runElsewhere.ts. It ends when that does. */
 import { captureRun, type RunEnd } from './utils/captureRun';
+import { collectAtRest } from './utils/collectAtRest';
 import type { LogRequest, RunAnswer, RunRequest } from './utils/runElsewhere';
 
 const running = new Map<number, AbortController>();
@@ -35,5 +36,6 @@ const couldNotRun = (cause: NodeJS.ErrnoException): RunEnd => ({
 });
 
 process.on('disconnect', () => process.exit());
+collectAtRest();
 // On Windows they reach the whole terminal, and the main process may need git until it has quit.
 for (const signal of ['SIGINT', 'SIGHUP'] as const) process.on(signal, () => {});
