@@ -1,8 +1,10 @@
-import { dirname } from 'node:path';
+import { writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
 import { eventually, gitProject, migratedDatabaseService, projectWithSession } from '../builders';
 import { startApp } from '.';
+import { agentAtWork } from './agentAtWork';
 
 test('a session that was cut off rests after the start, and shows live how its worktree stands', async () => {
   const { path, write, commit } = await gitProject();
@@ -128,4 +130,19 @@ test('a tab that is closed gives its place to its neighbour, and those of the se
   await page.keyboard.press('Delete'); // the focus went along
   expect(await tabs.count()).toBe(3);
   expect(await page.getByRole('button', { name: /^Close “/ }).count()).toBe(0);
+});
+
+test('what a session was to begin with is there again when the page ends before an agent has it', async () => {
+  const { page, projectPath } = await agentAtWork(() => 'Sown.');
+  const hook = join(projectPath, '.git/hooks/post-checkout'); // runs while the session's worktree is made
+  writeFileSync(hook, '#!/bin/sh\nsleep 4\n', { mode: 0o755 });
+  const words = page.getByRole('dialog', { name: 'Start something new' }).getByRole('textbox').first();
+  await page.keyboard.press('Control+n');
+  await words.fill('Sow the tea');
+  await page.keyboard.press('Enter');
+  await words.waitFor({ state: 'hidden' });
+  await page.reload();
+  await page.getByRole('button', { name: 'Start something new' }).first().waitFor();
+  await page.keyboard.press('Control+n');
+  await eventually(() => words.inputValue()).toBe('Sow the tea');
 });

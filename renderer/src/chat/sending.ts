@@ -2,6 +2,7 @@ import type { MessageDelivery } from '../../../shared/types/conversation';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
 import { requests } from '../data/requests';
+import { keepUntilSent } from '../data/wordsUnderWay';
 import { readPanels } from '../sessions/panels';
 
 /** Under which the page keeps what the person is writing there. */
@@ -30,10 +31,13 @@ export function prepareChat(panelId: string): void {
 export const GO_ON = 'Go on where you stopped.';
 
 /** Ends the turn under way, and begins the next one with this. */
-export async function interruptAndSend({ id, sessionId }: ToolPanel, text: string): Promise<MessageDelivery> {
-  await requests.sessions.stop(sessionId);
-  return sendToChat(id, text);
-}
+export const interruptAndSend = ({ id, sessionId }: ToolPanel, text: string): Promise<MessageDelivery> =>
+  keepUntilSent(draftKeyOf(id), text, async (onSend) => {
+    await requests.sessions.stop(sessionId);
+    const sending = sendToChat(id, text);
+    onSend();
+    return sending;
+  });
 
 /** Says something to the session's first chat. */
 export async function sendToSession(session: Session, text: string): Promise<MessageDelivery> {

@@ -5,6 +5,8 @@ import { fileNameOf, splitMessage } from '../chat/attachments';
 import { firstChat, sendToChat } from '../chat/sending';
 import { capitalised } from '../components/words';
 import { requests } from '../data/requests';
+import { keepUntilSent } from '../data/wordsUnderWay';
+import { START_DRAFT } from '../frame/startDraft';
 import { attempt } from '../overlays/toastMessages';
 import { AUTO, type StartEffort, ULTRACODE } from '../sessions/agentChoices';
 import { renameSession } from '../sessions/sessionChanges';
@@ -24,7 +26,10 @@ export interface SessionStart {
 export type Workplace = 'worktree' | `worktree:${string}` | 'in-place';
 
 /** Makes the session and hands the agent its first message. Without one the session waits for it. */
-export async function startSession(start: SessionStart, prompt: string): Promise<string> {
+export const startSession = (start: SessionStart, prompt: string): Promise<string> =>
+  keepUntilSent(START_DRAFT, prompt, (onSend) => begin(start, prompt, onSend));
+
+async function begin(start: SessionStart, prompt: string, onSend: () => void): Promise<string> {
   const { text, paths } = splitMessage(prompt);
   const title = titleOf(text) || (paths[0] ? capitalised(fileNameOf(paths[0])) : '');
   const session = await createSession(start, title);
@@ -36,7 +41,9 @@ export async function startSession(start: SessionStart, prompt: string): Promise
     if (start.effort !== AUTO && start.effort !== ULTRACODE) {
       await requests.claudePanels.setEffort(panelId, start.effort);
     }
-    await sendToChat(panelId, prompt);
+    const sending = sendToChat(panelId, prompt);
+    onSend();
+    await sending;
   } catch (error) {
     await attempt(() => requests.sessions.delete(sessionId)); // or every try would leave one behind
     throw error;
