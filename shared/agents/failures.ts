@@ -24,9 +24,9 @@ export const SYSTEMIC_PATTERNS: readonly NamedPattern[] = [
   {
     name: 'overloaded',
     pattern:
-      /\boverloaded_error\b|"overloaded"|\b529\b.{0,40}overloaded|is (?:\w+ )?overloaded|model is at capacity|experiencing high demand/i,
+      /\boverloaded_error\b|"overloaded"|\b529\b.{0,40}overloaded|unexpected status 529\b|is (?:\w+ )?overloaded|model is at capacity|experiencing high demand/i,
   },
-  { name: 'server-error', pattern: /api error: 5\d\d\b/i },
+  { name: 'server-error', pattern: /(?:api error:|unexpected status) 5\d\d\b/i },
   { name: 'auth-failed-to-authenticate', pattern: /failed to authenticate/i },
   {
     name: 'auth-failure',
@@ -40,7 +40,7 @@ export const SYSTEMIC_PATTERNS: readonly NamedPattern[] = [
   {
     name: 'net-unreachable',
     pattern:
-      /api error: connection (?:error|refused)|unable to connect to (?:the )?api|getaddrinfo (?:enotfound|eai_again)/i,
+      /api error: connection (?:error|refused)|unable to connect to (?:the )?api|error sending request for url|getaddrinfo (?:enotfound|eai_again)/i,
   },
   { name: 'binary-missing', pattern: /\bspawn \S.* ENOENT\b|\bexecutable not found in PATH\b/i },
 ];

@@ -100,7 +100,8 @@ function addNotice(items: ChatItem[], { id, segments, metadata, timestamp }: Uni
     if (last?.kind === 'agent') last.isStopped = true;
     else items.push({ kind: 'notice', id, at, mark: 'pause', text: 'Stopped here' });
   } else if (metadata?.systemSubtype === 'error') {
-    const reason = text.replace(/^Error: /, '');
+    // Codex adds its own name of the fault, which only helps to classify it.
+    const reason = text.replace(/^Error: /, '').replace(/\nCodex provider error: .*/, '');
     if (last?.kind === 'agent' && last.text === reason) items.pop(); // some agents say it themselves as well
     items.push({ kind: 'notice', id, at, mark: 'fail', text: reason });
   } else {

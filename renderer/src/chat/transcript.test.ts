@@ -89,7 +89,7 @@ test('why a model refuses is told until something comes, and takes no place in t
   const { answer, hear, rows, transcript } = followed();
   await answer(null, entry(0, 'user', text('Go')));
   hear({ type: 'system', subtype: 'api_retry', error: 'rate_limit', retry_delay_ms: 9000 });
-  expect([rows(), transcript.view().retry]).toMatchObject([['Go'], { reason: 'limit' }]);
+  expect([rows(), transcript.view().retry]).toMatchObject([['Go'], { reason: 'tooFast' }]);
   hear(said('Here.'));
   expect([rows(), transcript.view().retry]).toEqual([['Go', 'Here.'], undefined]);
 });
