@@ -17,6 +17,7 @@ import type {
   CliProcessEntry,
   CliSpawnOutcome,
 } from '../cli/AbstractCliManager';
+import { endedEarly } from '../cli/failureTexts';
 import type { OptionsFingerprint } from '../cli/optionsFingerprint';
 import { type EndOfRest, PREPARED_REST_MS, RestingProcesses } from '../cli/restingProcesses';
 import { isWarmSdkEnabled } from '../cli/warmSwitch';
@@ -441,7 +442,7 @@ export class AgentTurns {
       return;
     }
     this.recordWarmCloseReason(identity.spawnKey, 'error');
-    if (!identity.isRunTurn) this.deps.tellError(run, errorMessage(failure));
+    if (!identity.isRunTurn) this.deps.tellError(run, inPlainWords(errorMessage(failure)));
     this.finishTurn(run, turn, 1);
     if (identity.isRunTurn) turn.reject(failure);
     else turn.resolve(); // a chat shows what went wrong, and its next turn begins a new process
@@ -494,6 +495,12 @@ function createTurn(
     ...settle,
   };
   return { turn, outcome };
+}
+
+/** The agent SDK tells of a process that has ended in words for developers, and after them what that wrote last. */
+function inPlainWords(error: string): string {
+  const end = /^Claude Code process (?:exited with code|terminated by signal) \w+/.exec(error)?.[0];
+  return end ? endedEarly('Claude', error.slice(end.length).replace(/^\. stderr: /, '')) : error;
 }
 
 /** Characters of earlier talk that a new conversation is told. */

@@ -39,6 +39,11 @@ export function runtimeFailure(tool: string, exitCode: number | null, output: st
   };
 }
 
+/** For an agent that somebody has ended, or that has crashed. What it said last tells more, if it said anything. */
+export function endedEarly(agent: string, lastWords = ''): string {
+  return `${agent} ended in the middle of its work${lastWords ? `: ${lastWords}` : '. Your next message starts it again.'}`;
+}
+
 export function lastOutput(output: string): string {
   return output.slice(-SHOWN_OUTPUT);
 }

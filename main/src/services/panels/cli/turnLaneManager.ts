@@ -36,6 +36,8 @@ export interface LaneTurn {
 interface RequestedTurn {
   identity: ChildIdentity;
   isStopped: boolean;
+  /** By a person, and not by the end of the program. */
+  isInterrupted?: boolean;
   turn?: LaneTurn;
 }
 
@@ -112,9 +114,9 @@ export abstract class TurnLaneManager<
     { endsWithTurn }: CliSpawnOptions,
   ): Promise<CliSpawnOutcome | void> {
     const { panelId, sessionId, runId, spawnKey, worktreePath } = request.identity;
-    const turn = this.createTurn(spawn, child, (data) =>
-      this.tell('output', { panelId, sessionId, type: 'json', data, timestamp: new Date() }),
-    );
+    const say = (data: unknown) =>
+      this.tell('output', { panelId, sessionId, type: 'json', data, timestamp: new Date() });
+    const turn = this.createTurn(spawn, child, say);
     request.turn = turn;
     if (request.isStopped) turn.stop();
     this.processes.set(spawnKey, { panelId, sessionId, worktreePath });
@@ -123,6 +125,9 @@ export abstract class TurnLaneManager<
     let exitCode = 0;
     try {
       outcome = await turn.run();
+      // These agents do not say it themselves.
+      if (request.isInterrupted && runId !== panelId)
+        say({ type: 'system', subtype: 'assistant_interrupted' });
       return outcome;
     } catch (error) {
       exitCode = 1;
@@ -140,8 +145,10 @@ export abstract class TurnLaneManager<
     }
   }
 
-  /** Somebody works for the panel, or has just been asked to, or rests there. */
-  protected isTaken(panelId: string): boolean {
+  /** Somebody works for the panel, or has just been asked to, or rests there. Whoever is about to leave does so first. */
+  protected async isTaken(panelId: string): Promise<boolean> {
+    const leaving = this.children.of(panelId).filter((child) => this.children.isEnding(child));
+    await Promise.all(leaving.map((child) => this.children.end(child)));
     return this.requested.has(panelId) || this.children.of(panelId).length > 0;
   }
 
@@ -170,7 +177,9 @@ export abstract class TurnLaneManager<
   async abortInFlightTurn(id: string): Promise<void> {
     for (const request of this.requested.values()) {
       const { panelId, runId, spawnKey } = request.identity;
-      if ([panelId, runId, spawnKey].includes(id)) stop(request);
+      if (![panelId, runId, spawnKey].includes(id)) continue;
+      request.isInterrupted = true;
+      stop(request);
     }
     const busy = this.children.of(id).filter((child) => !this.children.isResting(child));
     await Promise.all(busy.map((child) => this.children.end(child)));

@@ -203,7 +203,9 @@ test('a message can follow one that was stopped before its agent had begun', asy
   await eventually(() => codex.events.output?.length).toBeGreaterThan(1);
   await codex.manager.abortInFlightTurn('panel');
   expect(await stopped).toBeUndefined();
-  expect(results(codex)).toEqual([]);
+  const told = codex.said();
+  expect(told.at(-1)).toEqual({ type: 'system', subtype: 'assistant_interrupted' });
+  expect(told.filter(({ type }) => type === 'result')).toEqual([]);
   expect(pids(codex)).toEqual([]);
   const next = codex.chat('Go on');
   await eventually(() =>
@@ -256,14 +258,16 @@ test('a used-up limit ends the turn once, in words', async () => {
   expect(codex.events.exit).toMatchObject([{ exitCode: 1 }]);
 });
 
-test('a Codex that somebody has killed says so, in words', async () => {
-  const codex = await codexLane(() => ({ delayMs: 60_000 }));
+test('a Codex that somebody has killed says so, in words, after those that it was writing', async () => {
+  const codex = await codexLane(() => ({ blocks: [{ type: 'text', text: 'I water the' }], isCutOff: true }));
   const outcome = codex.chat('Work').catch(String);
-  await eventually(() => codex.model.requests.length).toBeGreaterThan(0);
+  await eventually(() => JSON.stringify(codex.events.output ?? [])).toContain('I water the');
   for (const pid of pids(codex)) process.kill(pid, 'SIGKILL');
-  expect(await outcome).toContain('Codex ended in the middle of its work');
-  expect(results(codex)).toMatchObject([
-    { is_error: true, result: expect.stringContaining('Codex ended in the middle of its work') },
+  const end = 'Codex ended in the middle of its work. Your next message starts it again.';
+  expect(await outcome).toBe(`Error: ${end}`);
+  expect(codex.said().slice(-2)).toMatchObject([
+    { message: { content: [{ type: 'text', text: 'I water the' }] } },
+    { is_error: true, result: end },
   ]);
 });
 

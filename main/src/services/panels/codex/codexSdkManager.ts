@@ -117,14 +117,14 @@ export class CodexSdkManager
     if (!runId || !isWarmSdkEnabled()) return;
     const prepared = this.children.preparedFor(panelId);
     if (prepared) return this.children.restPrepared(prepared);
-    if (this.isTaken(panelId)) return;
+    if (await this.isTaken(panelId)) return;
     const options: CliSpawnOptions = { panelId, sessionId, runId, worktreePath, prompt: '' };
     this.assertProviderEnabled(options);
     await shellPathKnown();
     const spawn = await this.prepare({ panelId, sessionId, runId, worktreePath, spawnKey: panelId }, options);
     const setup = this.setupFor(spawn);
     const systemEnvironment = await this.getSystemEnvironment();
-    if (this.isTaken(panelId)) return; // the message was faster
+    if (await this.isTaken(panelId)) return; // the message was faster
     const child = this.addChild(spawn, setup, systemEnvironment);
     this.children.restPrepared(child);
     try {

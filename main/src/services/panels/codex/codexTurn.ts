@@ -1,3 +1,4 @@
+import { stripVTControlCharacters } from 'node:util';
 import {
   type AgentResultEvent,
   type AgentStreamEvent,
@@ -12,6 +13,7 @@ import { AgentInvocationStore } from '../../../orchestrator/agentInvocationStore
 import { errorMessage } from '../../../utils/errorMessage';
 import { displayAgentModelSelection } from '../agentModelContext';
 import type { AgentEventsSink, CliSpawnOutcome } from '../cli/AbstractCliManager';
+import { endedEarly } from '../cli/failureTexts';
 import { speakerOf } from '../cli/turnLaneManager';
 import { AppServerEndedError, AppServerExitedError } from './appServer/errors';
 import {
@@ -38,6 +40,8 @@ export interface CodexTurnDeps {
   logger: LoggerLike;
 }
 
+type ItemStarted = Extract<TurnSessionEvent, { type: 'item.started' }>;
+
 /**
  * One turn on one process. It ends with the first of these: Codex says so, its process fails, or somebody stops it.
  *
@@ -51,6 +55,8 @@ export class CodexTurn implements BoundTurn {
   private readonly sink: AgentEventsSink;
   private context: AgentResultEvent['context'];
   private answerText: string | null = null;
+  /** What Codex is writing. It tells it whole once it is done, and not at all when the turn ends before. */
+  private unfinished: ItemStarted | undefined;
   private hasResult = false;
   private isStopped = false;
   private resolve!: (outcome: CliSpawnOutcome | void) => void;
@@ -82,7 +88,7 @@ export class CodexTurn implements BoundTurn {
       this.converse().catch(this.reject);
     }
     try {
-      return await this.end;
+      return await this.end.finally(() => this.keepUnfinished());
     } catch (thrown) {
       const error = inPlainWords(thrown);
       if (!this.hasResult) this.emitFailure(errorMessage(error));
@@ -105,9 +111,12 @@ export class CodexTurn implements BoundTurn {
   follow(event: TurnSessionEvent): void {
     if (this.isStopped) return;
     if (event.type === 'thread.tokenUsage.updated') this.followContext(event.tokenUsage);
-    if (event.type === 'item.started' || event.type === 'item.completed') this.followItem(event);
+    this.followWords(event);
     const live = projectLiveText(event);
     if (live) this.deps.onOutput(live);
+    if (event.type === 'turn.error' && event.willRetry) {
+      this.deps.onOutput({ type: 'system', subtype: 'api_retry' }); // as Claude Code says it
+    }
     const context = {
       model: this.model,
       durationMs: Date.now() - this.startedAtMs,
@@ -180,10 +189,22 @@ export class CodexTurn implements BoundTurn {
     });
   }
 
-  private followItem({ type, item }: Extract<TurnSessionEvent, { item: unknown }>): void {
-    if (type === 'item.completed' && item.type === 'agentMessage' && item.text.trim()) {
-      this.answerText = item.text;
+  private followWords(event: TurnSessionEvent): void {
+    const { unfinished } = this;
+    if (event.type === 'agentMessage.delta' && unfinished?.item.type === 'agentMessage') {
+      const text = unfinished.item.text + event.delta;
+      this.unfinished = { ...unfinished, item: { ...unfinished.item, text } };
     }
+    if (!('item' in event) || event.item.type !== 'agentMessage') return;
+    this.unfinished = event.type === 'item.started' ? event : undefined;
+    if (event.type === 'item.completed' && event.item.text.trim()) this.answerText = event.item.text;
+  }
+
+  private keepUnfinished(): void {
+    if (!this.unfinished) return;
+    const completed = { ...this.unfinished, type: 'item.completed', completedAtMs: Date.now() } as const;
+    const context = { model: this.model, durationMs: completed.completedAtMs - this.startedAtMs };
+    for (const projected of projectTurnSessionEvent(completed, context)) this.emit(projected);
   }
 
   private followContext({ last, modelContextWindow }: ThreadTokenUsageUpdated['tokenUsage']): void {
@@ -261,9 +282,18 @@ export class CodexTurn implements BoundTurn {
   }
 }
 
-/** Somebody has ended Codex, or it has crashed. What it said last tells more, if it said anything. */
 function inPlainWords(error: unknown): unknown {
   if (!(error instanceof AppServerEndedError || error instanceof AppServerExitedError)) return error;
-  const lastWords = error.cause ? `: ${errorMessage(error.cause)}` : '. Your next message starts it again.';
-  return new Error(`Codex ended in the middle of its work${lastWords}`, { cause: error });
+  return new Error(endedEarly('Codex', lastWords(error.cause)), {
+    cause: error,
+  });
+}
+
+/** What it wrote beside its log, which is full of faults that end nothing. */
+function lastWords(cause: unknown): string | undefined {
+  const lines = cause ? stripVTControlCharacters(errorMessage(cause)).split('\n') : [];
+  return lines
+    .filter((line) => !/^(\d{4}-\d\d-\d\dT|WARNING:)/.test(line))
+    .join('\n')
+    .trim();
 }
