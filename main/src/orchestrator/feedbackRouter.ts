@@ -6,7 +6,7 @@ import type {
 } from '../../../shared/types/feedback';
 import type { DatabaseLike } from '../../../shared/types/seams';
 import { SerialQueues } from '../utils/serialQueues';
-import { listBatches, requireBatch, selectPendingBatches } from './feedback/batchTable';
+import { hasRevision, listBatches, requireBatch, selectPendingBatches } from './feedback/batchTable';
 import { createComment, deleteComment, listComments, updateComment } from './feedback/comments';
 import {
   applyBatchResult,
@@ -108,11 +108,16 @@ export class FeedbackRouter {
     return listBatches(this.db, runId, atype, sourceRef);
   }
 
-  /** Once at the start: nobody revises these documents any more. Answers how many there were. */
+  /** Once at the start: nobody revises these documents any more. Answers how many rounds have to be sent again. */
   async sweepInterruptedBatches(): Promise<number> {
     const error = 'interrupted by app restart — resend to retry';
     let swept = 0;
-    for (const { id: batchId, projectId } of selectPendingBatches(this.db).all()) {
+    for (const batch of selectPendingBatches(this.db).all()) {
+      const { id: batchId, projectId } = batch;
+      if (hasRevision(this.db, batch)) {
+        await this.apply(projectId, { op: 'batch-applied', batchId });
+        continue;
+      }
       const { failed } = await this.apply(projectId, { op: 'batch-failed', batchId, error });
       if (failed) swept += 1;
     }

@@ -31,7 +31,7 @@ export function AskAnswers({ ask, surface }: AskAnswersProps) {
   const mustBeRead = surface !== 'sheet' && !onSheet.has(ask.id) && !fitsIn(surface, ask.subject);
   const answers = surface === 'sheet' ? numbered(ask.answers) : shortAnswers(ask.answers).map(withoutAbout);
   const numbers = picked.get(ask.id) ?? [];
-  const draftKey = `answer:${ask.id}`;
+  const draftKey = `answer:${ask.wordsKey ?? ask.id}`;
   return (
     <>
       <Answers

@@ -25,6 +25,8 @@ export interface Ask {
   isOfScreen?: boolean;
   /** Several answers may be picked before they are sent. */
   isMultiple?: boolean;
+  /** Names the words of a begun answer, where the same may be asked anew. The ask's id does otherwise. */
+  wordsKey?: string;
   /** Rejects with one sentence when the application does not take the answer. */
   reply: (reply: AskReply) => Promise<unknown>;
 }

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { ORCHESTRATOR_ACTOR } from '../../../../shared/types/backlog';
 import type { FeedbackBatch, FeedbackBatchStatus, FeedbackDocument } from '../../../../shared/types/feedback';
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { statement } from '../../database/statement';
@@ -36,6 +37,15 @@ export function requireBatch(db: DatabaseLike, id: string): FeedbackBatch {
   if (batch) return batch;
   throw new FeedbackError('not_found', `feedback batch ${id} not found`);
 }
+
+const revisedSince = statement<[FeedbackBatch]>(`
+  SELECT 1 FROM entity_events
+  WHERE entity_type = 'idea' AND entity_id = @sourceRef AND run_id = @runId AND actor = '${ORCHESTRATOR_ACTOR}'
+    AND created_at >= @createdAt AND changes_json LIKE '%"field":"body"%'`);
+
+/** Whether the text was written anew, though nobody could say so any more. */
+export const hasRevision = (db: DatabaseLike, batch: FeedbackBatch): boolean =>
+  revisedSince(db).get(batch) !== undefined;
 
 export const selectPendingBatches = statement<[], FeedbackBatch>(`${BATCH} WHERE status = 'pending'`);
 

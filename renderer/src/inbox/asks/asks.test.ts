@@ -7,7 +7,7 @@ import { shortAnswers } from '../../asks/frontAsk';
 import { textOf } from '../itemInWords';
 import { gateAsk } from './gateAsk';
 import { permissionAsk } from './permissionAsk';
-import { questionAsks } from './questionAsks';
+import { questionAsks, recoveredQuestion } from './questionAsks';
 import { toolCallInWords } from './toolCall';
 
 test.each([
@@ -135,6 +135,18 @@ test.each<[string, Partial<Question['questions'][number]>, AskReply, string]>([
   );
   await ask?.reply(reply);
   expect(heard).toEqual([answer]);
+});
+
+test('the words of a begun answer outlive the agent that has asked', () => {
+  const asked = { question: 'Which colour?', header: '', multiSelect: false, options };
+  const question = { id: 'q', runId: 'run', createdAt: '2027-01-01 10:00:00', questions: [asked] };
+  const payload = { recoveredQuestions: [asked] };
+  const left = recoveredQuestion({ ...waitingItem, run_id: 'run', payload } as unknown as ReviewItem);
+  const origin = { place: { view: 'session' }, title: 'Tea', asker: 'Claude' };
+  const keys = [question as unknown as Question, left].map(
+    (one) => questionAsks(one, origin, async () => {})[0]?.wordsKey,
+  );
+  expect(keys).toEqual(['run:Which colour?', 'run:Which colour?']);
 });
 
 test('notes on a plan go along with the wish for changes, and every other answer keeps its number', async () => {

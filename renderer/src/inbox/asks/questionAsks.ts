@@ -21,6 +21,7 @@ export function questionAsks(question: Question, origin: AskOrigin, answer: Answ
     subject: previewsOf(one.options),
     since,
     answers: answersTo(one),
+    wordsKey: `${question.runId}:${one.question}`, // its agent may end while the person writes
     isMultiple: one.multiSelect && one.options.length > 0,
     reply: (reply) => answer(question, one.question, answerInWords(one, reply)),
   }));
