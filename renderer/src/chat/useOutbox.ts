@@ -6,6 +6,7 @@ import { attempt } from '../overlays/toastMessages';
 import { renameSession } from '../sessions/sessionChanges';
 import { titleOf } from '../starting/sessionName';
 import { splitMessage, withFiles } from './attachments';
+import { isAtWork } from './panelState';
 import { draftKeyOf, interruptAndSend, prepareChat, sendToChat } from './sending';
 import { useAttachments } from './useAttachments';
 import { useLasts } from './useLasts';
@@ -28,7 +29,7 @@ export function useOutbox(session: Session, panel: ToolPanel, onSend: () => void
 
   const write = (text: string) => {
     keep(text);
-    if (text) prepareChat(panel.id);
+    if (text && !isAtWork(panel)) prepareChat(panel.id);
   };
   const send: Send = (message) => sendToChat(panel.id, message);
   const interrupt: Send = (message) => interruptAndSend(panel, message);

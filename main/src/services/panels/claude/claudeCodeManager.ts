@@ -221,7 +221,7 @@ export class ClaudeCodeManager
     try {
       await withLock(`claude-spawn-${panelId}`, async () => {
         const known = this.sdkRuns.get(panelId);
-        if (known) return this.turns.keepPrepared(known);
+        if (known && !known.isEnding) return this.turns.keepPrepared(known);
         await shellPathKnown();
         const executable = this.findExecutable();
         if (!executable || turn.isStopped) return;

@@ -185,8 +185,9 @@ test('an agent that was started ahead takes the message, unless something has ch
   await preparing;
   expect(queries).toHaveLength(2);
 
-  await lane.manager.killProcess('panel');
-  await lane.manager.prepareChat(chat);
+  const ending = lane.manager.killProcess('panel');
+  await lane.manager.prepareChat(chat); // somebody has stopped the agent, and types already
+  await ending;
   lane.config.systemPromptAppend = 'Be brief.';
   await lane.chat('changed', resumed);
   expect(queries.slice(2).map(({ said }) => said)).toEqual([[], ['changed']]);
