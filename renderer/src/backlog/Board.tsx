@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import type { BacklogTaskItem, BoardStage } from '../../../shared/types/backlog';
 import { useActions } from '../actions/keyboard';
+import { classes } from '../components/classes';
 import { Quiet } from '../components/states/Quiet';
 import { BoardColumn, ShutColumn } from './BoardColumn';
 import { arrangeBoard, type Column, factsOf } from './board';
@@ -29,7 +30,7 @@ interface BoardProps {
 export function Board({ projectId, items, stages, words, openItem, isAdding, onAdded }: BoardProps) {
   const byId = useMemo(() => new Map(items.map((item) => [item.id, item])), [items]);
   const columns = useMemo(() => arrangeBoard(items, stages, words), [items, stages, words]);
-  const { isOpen, toggle } = useFolding(columns, openItem !== undefined);
+  const { isOpen, toggle } = useFolding(columns, openItem?.stage_id);
   const parts = useIdeaParts(projectId);
   useActions([
     ...walkActions(columns.filter(isOpen), openItem?.id),
@@ -49,27 +50,28 @@ export function Board({ projectId, items, stages, words, openItem, isAdding, onA
     if (nextId && nextId !== item.id) void placeCards(placeByHand(cards, item, nextId));
   };
   const widths = columns.map((column): string => (isOpen(column) ? 'minmax(168px, 1fr)' : '34px'));
-  if (openItem) widths.push('minmax(280px, 372px)');
   return (
-    <div className="split board" style={{ gridTemplateColumns: widths.join(' ') }}>
-      {columns.map((column, index) => {
-        const { id } = column.stage;
-        const shared = { column, onFold: () => toggle(column), onDrop: drop };
-        return isOpen(column) ? (
-          <BoardColumn key={id} {...shared} openId={openItem?.id} factsOf={facts}>
-            {index === 0 && isAdding && (
-              <NewEntityField
-                label="An idea"
-                entity={{ projectId, entityType: 'idea' }}
-                hasFocus
-                onClose={onAdded}
-              />
-            )}
-          </BoardColumn>
-        ) : (
-          <ShutColumn key={id} {...shared} />
-        );
-      })}
+    <div className={classes('split', openItem && 'beside-entity')}>
+      <div className="split board" style={{ gridTemplateColumns: widths.join(' ') }}>
+        {columns.map((column, index) => {
+          const { id } = column.stage;
+          const shared = { column, onFold: () => toggle(column), onDrop: drop };
+          return isOpen(column) ? (
+            <BoardColumn key={id} {...shared} openId={openItem?.id} factsOf={facts}>
+              {index === 0 && isAdding && (
+                <NewEntityField
+                  label="An idea"
+                  entity={{ projectId, entityType: 'idea' }}
+                  hasFocus
+                  onClose={onAdded}
+                />
+              )}
+            </BoardColumn>
+          ) : (
+            <ShutColumn key={id} {...shared} />
+          );
+        })}
+      </div>
       {openItem && <EntityPanel key={openItem.id} item={openItem} items={items} stages={stages} />}
     </div>
   );

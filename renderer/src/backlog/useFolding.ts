@@ -11,11 +11,13 @@ interface Folding {
 }
 
 /** Columns in which one seldom looks are strips until somebody opens them, and so are those without room. */
-export function useFolding(columns: readonly Column[], hasOpenCard: boolean): Folding {
+export function useFolding(columns: readonly Column[], openStageId: string | undefined): Folding {
   const [toggled, setToggled] = useState<ReadonlySet<string>>(new Set());
   const isNarrow = useWindowWidth() === 'narrow';
   const usual = columns.filter(({ stage }) => !stage.is_terminal && !stage.hidden_by_default);
-  const shown = new Set(isNarrow && hasOpenCard ? usual.slice(0, NARROW_ROOM) : usual);
+  const end = usual.findIndex(({ stage }) => stage.id === openStageId) + 1;
+  const first = Math.max(0, end - NARROW_ROOM);
+  const shown = new Set(isNarrow && openStageId ? usual.slice(first, first + NARROW_ROOM) : usual);
   return {
     isOpen: (column) => shown.has(column) !== toggled.has(column.stage.id),
     toggle: ({ stage: { id } }) => {
