@@ -101,7 +101,7 @@ function Station({
         <i className="dot" />
         <b className="cut">{step.name || 'Without a name'}</b>
         {state && <span className="new">{state}</span>}
-        <span className="how">
+        <span className="how cut">
           {isGate
             ? 'you'
             : step.fanOut
