@@ -11,6 +11,7 @@ import { useSettings } from '../data/useSettings';
 import { enterDemo } from '../demo/enterDemo';
 import { Dialog } from '../overlays/Dialog';
 import { projectsQuery, useCurrentProject } from '../projects/projects';
+import { versionQuery } from '../updates/versionQuery';
 import { AgentsStep } from './AgentsStep';
 import { GitStep, IdentityStep } from './GitSteps';
 import { isWelcoming } from './isWelcoming';
@@ -45,6 +46,7 @@ function showPage(hasProject: boolean): void {
 
 function FirstSteps({ onClose }: { onClose: () => void }) {
   const obstacle = useObstacle();
+  const isDemo = useQuery(versionQuery).data?.isDemo;
   const start: Action = {
     id: 'welcome.start',
     label: 'Start',
@@ -70,10 +72,14 @@ function FirstSteps({ onClose }: { onClose: () => void }) {
         <Reports />
       </div>
       <footer className="dialog-foot">
-        <Button look="bare" icon={Play} onClick={enterDemo}>
-          Try the demo
-        </Button>
-        <span className="dim">with a sample repository and scripted agents, nothing is sent</span>
+        {isDemo === false && (
+          <>
+            <Button look="bare" icon={Play} onClick={enterDemo}>
+              Try the demo
+            </Button>
+            <span className="dim">with a sample repository and scripted agents, nothing is sent</span>
+          </>
+        )}
         <span className="grow" />
         <ActionButton look="main" action={start} />
       </footer>
