@@ -5,6 +5,7 @@ import './terminals.css';
 import { type RefObject, useContext, useEffect, useRef } from 'react';
 import { PaceContext, useValue } from '../data/store';
 import { theme } from '../frame/theme';
+import { fillPastLines, shortenPastLines } from './pastLines';
 import { followTerminal, type TerminalSource } from './terminalSource';
 import { terminalTheme } from './terminalTheme';
 
@@ -43,7 +44,12 @@ export function TerminalScreen({ label, source, terminalRef, onSelect }: Termina
     created.open(element);
     created.textarea?.setAttribute('aria-label', label);
     // A hidden terminal has no size, and keeps the one it had.
-    const fit = () => element.clientHeight > 0 && fitting.fit();
+    const fit = () => {
+      const size = element.clientHeight > 0 && fitting.proposeDimensions();
+      if (!size || (size.cols === created.cols && size.rows === created.rows)) return;
+      fillPastLines(created);
+      fitting.fit();
+    };
     const tellSize = ({ cols, rows }: { cols: number; rows: number }) =>
       void source.resize(cols, rows).catch(() => {}); // it may have ended
     const resizing = new ResizeObserver(fit);
@@ -51,6 +57,7 @@ export function TerminalScreen({ label, source, terminalRef, onSelect }: Termina
     created.onData((data) => void source.write(data).catch(() => {}));
     if (onSelect) created.onSelectionChange(() => onSelect(created.getSelection()));
     const stop = followTerminal(source, (text) => created.write(text));
+    const stopShortening = shortenPastLines(created);
     fit();
     tellSize(created);
     created.onResize(tellSize);
@@ -58,6 +65,7 @@ export function TerminalScreen({ label, source, terminalRef, onSelect }: Termina
     if (terminalRef) terminalRef.current = created;
     return () => {
       stop();
+      stopShortening();
       resizing.disconnect();
       created.dispose();
     };

@@ -1,0 +1,40 @@
+import { Terminal } from '@xterm/xterm';
+import { expect, test, vi } from 'vitest';
+import { fillPastLines, shortenPastLines } from './pastLines';
+
+test('a terminal whose past lines were shortened shows the same as another one', async () => {
+  vi.useFakeTimers();
+  vi.stubGlobal('cancelIdleCallback', () => {});
+  vi.stubGlobal('requestIdleCallback', (work: IdleRequestCallback) => {
+    work({ timeRemaining: () => 1, didTimeout: false });
+    return 1;
+  });
+  const terminals = [0, 1].map(
+    () => new Terminal({ cols: 40, rows: 4, scrollback: 30, allowProposedApi: true }),
+  );
+  const [shortened, other] = terminals as [Terminal, Terminal];
+  const stop = shortenPastLines(shortened);
+  const print = async (text: string) => {
+    for (const one of terminals) one.write(text);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(shown(shortened)).toEqual(shown(other));
+  };
+  const lines = 'tea\r\n\r\n\u001b[44mgreen tea\u001b[K\u001b[m\r\n茶\r\n';
+  const long = `${'oolong '.repeat(12)}\r\n`;
+  await print((lines + long).repeat(4));
+  await print(long + lines);
+  for (const columns of [15, 50]) {
+    fillPastLines(shortened);
+    for (const one of terminals) one.resize(columns, 8);
+    await print(`\u001b[H\u001b[${columns}Gx`); // in a line that has come back into view
+  }
+  stop();
+});
+
+function shown({ buffer, cols }: Terminal) {
+  return Array.from({ length: buffer.normal.length }, (_, y) => {
+    const line = buffer.normal.getLine(y);
+    const colours = Array.from({ length: cols }, (_, x) => line?.getCell(x)?.getBgColor() ?? -1);
+    return [line?.translateToString(true), line?.isWrapped, colours];
+  });
+}
