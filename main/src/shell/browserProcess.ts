@@ -32,8 +32,9 @@ const SWITCHES = [
   '--disable-sync',
   // A window that is covered or off the screen must paint too, or a hidden start would never end.
   '--disable-backgrounding-occluded-windows',
-  // The last two are pages of the browser's own, which every window would load for an address bar that nobody sees.
-  '--disable-features=CalculateNativeWinOcclusion,Translate,MediaRouter,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
+  // The last three: pages of the browser's own, which every window would load for an address bar that nobody sees, and
+  // a process held ready for the next site.
+  '--disable-features=CalculateNativeWinOcclusion,Translate,MediaRouter,WebUIOmniboxPopup,WebUIOmniboxAimPopup,SpareRendererForSitePerProcess',
   // The profile holds no passwords, so the browser need not ask for the user's keychain.
   '--password-store=basic',
   '--use-mock-keychain',

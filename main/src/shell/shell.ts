@@ -51,11 +51,14 @@ const STAYS_ON_THIS_COMPUTER = [
   '--webrtc-ip-handling-policy=disable_non_proxied_udp',
 ];
 
+/** It would only wait: the window's page is a file. */
+const NO_NETWORK_PROCESS = '--enable-features=NetworkServiceInProcess2';
+
 export function createShell({ dataDirectory, headless, browserSwitches = [] }: ShellOptions): Shell {
   const host = new BrowserHost({
     profile: join(dataDirectory, 'browser'),
     headless,
-    switches: [...STAYS_ON_THIS_COMPUTER, ...browserSwitches],
+    switches: [...STAYS_ON_THIS_COMPUTER, NO_NETWORK_PROCESS, ...browserSwitches],
   });
   const webBrowsers = new WebBrowsers(join(dataDirectory, 'web'), async () =>
     Number(await host.inFirstPage('devicePixelRatio')),
