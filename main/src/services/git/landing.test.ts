@@ -300,6 +300,9 @@ test('the next start takes back what a landing has left, and nothing that the pe
   project.write('README.md', 'mine');
   project.write('new/mine.txt', 'mine');
 
+  await worktrees.finishCutOffWork(project.path); // no filter runs that nobody trusts
+  expect(await uncommitted(project)).toContain('?? new/a.txt');
+  await project.git(['config', '--unset', 'filter.cut.smudge']);
   await worktrees.finishCutOffWork(project.path);
   expect(await uncommitted(project)).toEqual([' M README.md', ' M kept.txt', '?? new/mine.txt']);
   expect(readFileSync(join(project.path, 'README.md'), 'utf8')).toBe('mine');

@@ -7,6 +7,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir, uptime } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { LoggerLike } from '../../../../shared/types/seams';
+import { isFolderTrusted } from '../../orchestrator/permissionRules';
 import { processOfTools, RunFailure, runGitExit } from '../../utils/commandRunner';
 import { errorMessage } from '../../utils/errorMessage';
 import { isAlive } from '../../utils/processTree';
@@ -15,6 +16,7 @@ import { askGit, gitErrorText, withGitEnv } from './askGit';
 import { linkedWorktrees } from './cutOffWork';
 import { parseNamesZ } from './gitDiffParsers';
 import { checkoutOf, gitFoldersAt, textOf } from './gitFolders';
+import { namesOwnPrograms } from './ownPrograms';
 import { checkedOutBranch, commitOf, isAncestor } from './refs';
 
 export interface Move {
@@ -59,6 +61,8 @@ export async function endCutOffMoves(projectPath: string, logger: LoggerLike): P
     const mark = markOf(place);
     const [, from, to, mover, target] = /^(\w+) (\w+) (-?\d+) (.+)$/.exec(textOf(mark) ?? '') ?? [];
     if (!from || !to || !target) continue;
+    // A folder that was copied may bring such a mark, and filters that would run for it.
+    if (namesOwnPrograms(place) && !isFolderTrusted(place)) continue;
     const hasRestarted = statSync(mark).mtimeMs < Date.now() - uptime() * 1000;
     if (hasRestarted || !isAlive(Number(mover))) await endCutOffMove({ place, from, to, target }, logger);
   }
@@ -93,7 +97,7 @@ export async function moveBranch(worktreePath: string, from: string, to: string)
     throw new Error('The branch has new commits since this landing began. Land it again.');
   }
   // Files that were written again with the same content would count as edited.
-  await runGitExit(worktreePath, ['update-index', '-q', '--refresh'], withGitEnv(worktreePath));
+  await runGitExit(worktreePath, REFRESH, withGitEnv(worktreePath));
   const branch = await checkedOutBranch(worktreePath);
   // Unlike a reset this can spare ignored files, which may be the only copy of a key or a database.
   const move = ['checkout', '--quiet', '--no-overwrite-ignore', '-B', branch, to];
@@ -108,6 +112,7 @@ export async function moveBranch(worktreePath: string, from: string, to: string)
 }
 
 const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null'];
+const REFRESH = [...WITHOUT_HOOKS, 'update-index', '-q', '--refresh'];
 
 const markOf = (place: string): string => join(gitFolderOf(place), MARK);
 const gitFolderOf = (place: string): string => gitFoldersAt(place)[0] ?? place;
@@ -143,8 +148,8 @@ async function restoreFiles({ place, from, to }: Move, begunAt: number): Promise
     // An index of our own, in which git knows the new files.
     const index = { env: { GIT_INDEX_FILE: join(folder, 'index') } };
     copyFileSync(join(gitFolderOf(place), 'index'), index.env.GIT_INDEX_FILE);
-    await askGit(place, ['read-tree', '--reset', to], index);
-    await runGitExit(place, ['update-index', '-q', '--refresh'], withGitEnv(place, index));
+    await askGit(place, [...WITHOUT_HOOKS, 'read-tree', '--reset', to], index);
+    await runGitExit(place, REFRESH, withGitEnv(place, index));
     const different = new Set(parseNamesZ(await askGit(place, ['diff-files', '--name-only', '-z'], index)));
     const paths = deleted.filter((path) => !isThere(join(place, path)));
     for (const path of written) {
@@ -156,7 +161,7 @@ async function restoreFiles({ place, from, to }: Move, begunAt: number): Promise
     const these = [`--pathspec-from-file=${list}`, '--pathspec-file-nul'];
     const restore = ['restore', '--staged', '--worktree', `--source=${from}`, ...these];
     await askGit(place, [...WITHOUT_HOOKS, '--literal-pathspecs', ...restore], index);
-    await askGit(place, ['--literal-pathspecs', 'reset', '--quiet', ...these, from]);
+    await askGit(place, [...WITHOUT_HOOKS, '--literal-pathspecs', 'reset', '--quiet', ...these, from]);
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
