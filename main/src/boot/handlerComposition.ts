@@ -5,7 +5,7 @@ import { getBlockedRunIds } from '../ipc/chat/blockedRuns';
 import { managerOfLane } from '../ipc/chat/laneManagers';
 import { registerDialogHandlers } from '../ipc/dialog';
 import { createFileOps } from '../ipc/file';
-import { backfillLandedSprintCloseOuts, createGitOps } from '../ipc/git';
+import { backfillLandedSprintCloseOuts, createGitOps, followLeftLandings } from '../ipc/git';
 import { createGitPrerequisiteOps } from '../ipc/gitPrerequisite';
 import { registerIdeaAttachmentHandlers } from '../ipc/ideaAttachments';
 import { setupLogHandlers } from '../ipc/logs';
@@ -50,6 +50,13 @@ declare module '../ipc/services' {
 export function registerRequestHandlers(services: AppServices): BootHooks {
   const { messaging } = services.shell;
   services.stopSessionAgents = createStopSessionAgents(services);
+  const gitOpsDeps = extendServices(services, {
+    panelEventBus,
+    pushToPage,
+    mainBranchTimeoutMs: 30_000,
+    isRunExecuting: (runId: string) => isExecuting(services, runId),
+  });
+  services.rpcContext.sessionGitOps = createGitOps(gitOpsDeps);
   fillRpcContext(services);
 
   registerSessionHandlers(
@@ -69,7 +76,10 @@ export function registerRequestHandlers(services: AppServices): BootHooks {
         void services.permissionTrust.prompter.maybePromptForProject(projectId),
     }),
   );
-  return { recover: { landedSprints: () => backfillLandedSprintCloseOuts(services) } };
+  return {
+    recover: { landedSprints: () => backfillLandedSprintCloseOuts(services) },
+    afterFirstPaint: () => followLeftLandings(gitOpsDeps),
+  };
 }
 
 function fillRpcContext(services: AppServices): void {
@@ -77,14 +87,6 @@ function fillRpcContext(services: AppServices): void {
   rpcContext.sessionOps = createSessionOps(
     extendServices(services, {
       getBlockedRunIds: () => getBlockedRunIds(services),
-    }),
-  );
-  rpcContext.sessionGitOps = createGitOps(
-    extendServices(services, {
-      panelEventBus,
-      pushToPage,
-      mainBranchTimeoutMs: 30_000,
-      isRunExecuting: (runId: string) => isExecuting(services, runId),
     }),
   );
   rpcContext.workspaceFileOps = createFileOps(services);

@@ -39,6 +39,8 @@ export interface GitOpsDeps extends LandingDeps, DiffDeps {
   isRunExecuting?: (runId: string) => boolean;
 }
 
+export { followLeftLandings } from './sessionGit/landing';
+
 const NO_WORKTREE = 'Session or worktree path not found';
 
 export function createGitOps(deps: GitOpsDeps): SessionGitOpsLike {

@@ -1,11 +1,16 @@
-import { expect, test } from 'vitest';
-import { insertRun } from '../../../../test/builders';
+import { expect, test, vi } from 'vitest';
+import { eventually, insertRun } from '../../../../test/builders';
 import { workspace } from '../../../../test/builders/workspace';
 import { SprintLaneStore } from '../../orchestrator/sprintLaneStore';
 import { TaskChangeRouter } from '../../orchestrator/taskChangeRouter';
 import { GitStatusManager } from '../../services/gitStatusManager';
 import { PanelEventBus } from '../../services/panelEventBus';
-import { backfillLandedSprintCloseOuts, createGitOps, LANDED_CLOSE_OUT_BACKFILL_CUTOFF } from '../git';
+import {
+  backfillLandedSprintCloseOuts,
+  createGitOps,
+  followLeftLandings,
+  LANDED_CLOSE_OUT_BACKFILL_CUTOFF,
+} from '../git';
 
 /** A session whose sprint has finished two tasks and failed at the third. */
 async function sprintSession() {
@@ -29,18 +34,21 @@ async function sprintSession() {
   repository.write('feature.txt', 'done', session.worktreePath);
   await repository.commit('Feature', session.worktreePath);
 
-  const ops = createGitOps({
+  const deps = {
     ...shop,
     gitStatusManager: new GitStatusManager({ sessionManager, logger }),
     panelEventBus: new PanelEventBus(logger),
     endLiveSession: async () => {},
     dispatchFacade: { hasTurnInFlightForSession: () => false },
     mainBranchTimeoutMs: 30_000,
-  });
+  };
+  const ops = createGitOps(deps);
   const one = (sql: string, id: string) => db.prepare(sql).pluck().get(id);
   return {
     ...shop,
     db,
+    deps,
+    sessionId: session.id,
     tasks,
     runId,
     markComplete: () => ops.markComplete({ sessionId: session.id }),
@@ -77,6 +85,21 @@ test('a sprint that somebody has merged by hand is settled', async () => {
   expect(positions()).toEqual([DONE, DONE, READY]);
   expect(run()).toEqual({ outcome: 'merged', merge_sha: await repository.git(['rev-parse', 'HEAD']) });
   expect(batch()).toBe('completed');
+});
+
+test('a start settles a landing after which the program ended at once', async () => {
+  const { deps, sessionId, positions, run } = await sprintSession();
+  const endHostedRuns = vi.fn(() => new Promise<void>(() => {}));
+  const cutOff = createGitOps({ ...deps, endHostedRuns });
+  void cutOff.squashAndRebaseToMain({ sessionId, commitMessage: 'Feature' });
+  await eventually(() => endHostedRuns.mock.calls.length).toBe(1);
+  expect(run()).toMatchObject({ outcome: null });
+
+  const ended = vi.fn(async () => {});
+  for (let start = 0; start < 2; start++) await followLeftLandings({ ...deps, endHostedRuns: ended });
+  expect(run()).toMatchObject({ outcome: 'merged' });
+  expect(positions()).toEqual([DONE, DONE, READY]);
+  expect(ended).toHaveBeenCalledTimes(1);
 });
 
 test('a start settles sprints that had landed before anybody looked', async () => {

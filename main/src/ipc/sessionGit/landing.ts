@@ -5,6 +5,7 @@ import type { LoggerLike } from '../../../../shared/types/seams';
 import type { Session } from '../../../../shared/types/session';
 import type { GitWriteAnswer, MarkCompleteResult } from '../../../../shared/types/sessionGit';
 import type { DatabaseService } from '../../database';
+import { beginLanding, endLanding, landingsUnderWay } from '../../database/repositories/landings';
 import {
   hasFlowAtWork,
   selectSessionBatchIds,
@@ -12,9 +13,10 @@ import {
   stampSessionRunsCompleted,
 } from '../../orchestrator/runs/sessionRunOutcomes';
 import type { PushToPage } from '../../pushToPage';
-import { LandingStopped, MergeConflictError } from '../../services/git';
+import { isRepositoryRoot, LandingStopped, MergeConflictError } from '../../services/git';
 import type { GitStatusManager } from '../../services/gitStatusManager';
 import type { PanelEventBus } from '../../services/panelEventBus';
+import type { SessionManager } from '../../services/sessionManager';
 import type { SubstrateDispatchFacade } from '../../services/substrateDispatchFacade';
 import { trackUsage } from '../../services/telemetry';
 import { LandingError, type WorktreeManager } from '../../services/worktreeManager';
@@ -71,6 +73,8 @@ export async function landSession(
 
   // No obstacle by itself: both ways replay the session's work on top of the main branch.
   const needsRebase = await worktreeManager.hasChangesToRebase(worktreePath, mainBranch);
+  const db = deps.databaseService.getDb();
+  beginLanding(db).run(session.id);
   try {
     if (commitMessage === undefined) {
       await worktreeManager.mergeWorktreeToMain(project.path, worktreePath, mainBranch, confirm);
@@ -84,11 +88,39 @@ export async function landSession(
       );
     }
   } catch (error) {
+    endLanding(db).run(session.id);
     if (error instanceof LandingError && error.reason === AGENT_AT_WORK.reason) return AGENT_AT_WORK;
     return { ...describeFailure(error, worktreePath, project.path), ...(needsRebase && { needsRebase }) };
   }
   await followLanding(deps, session, project, mainBranch);
   return { success: true };
+}
+
+/** At a start: the last process may have ended between a landing and what follows from it. */
+export async function followLeftLandings(
+  deps: LandingDeps & { sessionManager: Pick<SessionManager, 'getSession' | 'getProjectForSession'> },
+): Promise<void> {
+  const { databaseService, sessionManager, worktreeManager, logger } = deps;
+  const db = databaseService.getDb();
+  for (const { sessionId } of landingsUnderWay(db).all()) {
+    try {
+      const session = sessionManager.getSession(sessionId);
+      const project = sessionManager.getProjectForSession(sessionId);
+      const isThere = session && project && (await isRepositoryRoot(session.worktreePath));
+      const mainBranch = isThere && (await worktreeManager.getProjectMainBranch(project.path));
+      const hasLanded =
+        mainBranch && (await worktreeManager.getBranchLandingState(session.worktreePath, mainBranch)).landed;
+      if (hasLanded) await followLanding(deps, session, project, mainBranch);
+      else endLanding(db).run(sessionId);
+    } catch (error) {
+      logger.warn(
+        `[IPC:git] What follows from the landing of session ${sessionId} is left to the next start`,
+        {
+          error: errorMessage(error),
+        },
+      );
+    }
+  }
 }
 
 function isAtWork(
@@ -149,6 +181,7 @@ async function followLanding(
     ]),
   );
   await attempt('Telling the panels', async () => announceLanding(deps, session, mainBranch));
+  await attempt('Writing it down', async () => endLanding(deps.databaseService.getDb()).run(session.id));
 }
 
 async function stampMergedOutcomeForSession(
