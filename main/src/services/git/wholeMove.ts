@@ -2,7 +2,7 @@
  * A landing takes the files of a checkout from one commit to another. When git is cut off on the way, or the disk is
  * full, new files stand among old ones, and no later landing gets past them. So every move is noted down first.
  */
-import { copyFileSync, lstatSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { copyFileSync, lstatSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir, uptime } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -127,16 +127,7 @@ function removeLeftLock(place: string, begunAt: number): void {
 /** Gives back what a git that did not come to its end has replaced, added and deleted. */
 async function restoreFiles({ place, from, to }: Move, begunAt: number): Promise<void> {
   const changed = async (kind: string) => {
-    const question = [
-      'diff-tree',
-      '-r',
-      '-z',
-      '--no-renames',
-      '--name-only',
-      `--diff-filter=${kind}`,
-      from,
-      to,
-    ];
+    const question = ['diff-tree', '-r', '-z', '--name-only', `--diff-filter=${kind}`, from, to];
     const paths = parseNamesZ(await askGit(place, question));
     return paths.filter((path) => hasChangedSince(join(place, path), begunAt));
   };
@@ -179,6 +170,7 @@ const isThere = (path: string): boolean => lstatSync(path, { throwIfNoEntry: fal
 async function isUnfinished(place: string, path: string, commit: string): Promise<boolean> {
   const file = join(place, path);
   if (!isThere(file)) return true;
-  const begun = readFileSync(file, 'utf8').replace(/\uFFFD+$/, ''); // it may end inside a character
+  const begun = textOf(file)?.replace(/\uFFFD+$/, ''); // it may end inside a character
+  if (begun === undefined) return false;
   return (await askGit(place, ['cat-file', '--filters', `${commit}:${path}`])).startsWith(begun);
 }
