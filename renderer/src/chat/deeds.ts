@@ -83,7 +83,7 @@ function changeOf(input: ToolInput): Deed {
   return { kind: 'change', files: [fileIn(input)], isNew: false, ...sumOf(replaced.map(countReplaced)) };
 }
 
-/** Lines that both texts begin or end with have not changed. */
+/** Lines that stand in both texts, in the same order, have not changed. */
 function countReplaced(edit: ToolInput): LineCounts {
   const before = linesOf(textIn(edit, 'old_string') || textIn(edit, 'oldText'));
   const after = linesOf(textIn(edit, 'new_string') || textIn(edit, 'new_source') || textIn(edit, 'newText'));
@@ -92,7 +92,26 @@ function countReplaced(edit: ToolInput): LineCounts {
   while (start < shorter && before[start] === after[start]) start++;
   let end = 0;
   while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++;
-  return { added: after.length - start - end, removed: before.length - start - end };
+  const old = before.slice(start, before.length - end);
+  const now = after.slice(start, after.length - end);
+  const kept = old.length * now.length > LONGEST_COMPARISON ? 0 : countKept(old, now);
+  return { added: now.length - kept, removed: old.length - kept };
+}
+
+/** Of what was rewritten at such a length, hardly a line is left. */
+const LONGEST_COMPARISON = 40_000;
+
+function countKept(before: readonly string[], after: readonly string[]): number {
+  // For each beginning of `after`, how much of it stands in what was read of `before` so far.
+  let kept = [0, ...after.map(() => 0)];
+  for (const line of before) {
+    const next = [0];
+    for (const [at, other] of after.entries()) {
+      next.push(line === other ? kept[at]! + 1 : Math.max(kept[at + 1]!, next[at]!));
+    }
+    kept = next;
+  }
+  return kept.at(-1)!;
 }
 
 function countPatch(patch: ToolInput): LineCounts {

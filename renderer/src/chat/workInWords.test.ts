@@ -38,6 +38,7 @@ test.each<[string, ToolCall[]]>([
     'Edited *a.ts* and *b.ts* +3 −1',
     [edit('a.ts', 'x\ny\nz', 'x\nw\nv\nz'), read('c.ts'), edit('b.ts', '', 'one')],
   ],
+  ['Edited *a.ts* +1 −2', [edit('a.ts', 'a\nb\nc\nd\ne', 'b\nc\nd\nf')]],
   ['Edited 4 files', ['a', 'b', 'c', 'd'].map((file) => edit(file, '', ''))],
   [
     'Edited *x.rs* +1 −2',
