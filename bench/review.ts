@@ -42,7 +42,7 @@ async function measure(page: Page, names: string[]): Promise<void> {
     answers.push(await timeAsync(() => runGitAsync(project, ['diff', '--numstat', 'HEAD'])));
   }
   const what = `the list of ${CHANGED_FILES} changed files, against git's own answer`;
-  report(what, median(lists), median(answers), 3);
+  report(what, median(lists), median(answers), 2.5);
   const steps = await page.evaluate(readOn, NEXT_FILES);
   const late = steps.toSorted((one, other) => one - other)[Math.floor(steps.length * 0.95)] ?? 0;
   report('the next changed file after its key, at the 95th percentile', late, 50, 1);

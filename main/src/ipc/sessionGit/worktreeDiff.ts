@@ -15,10 +15,11 @@ export async function readWorktreeDiff(
       ? gitDiffManager.captureDiffAgainstRef(worktreePath, resolvedBase)
       : gitDiffManager.captureWorkingDirectoryDiff(worktreePath);
   };
-  const [{ diff, stats, changedFiles }, entries, groups] = await Promise.all([
+  // What takes longest begins first.
+  const [{ diff, stats, changedFiles }, groups, entries] = await Promise.all([
     capture(),
-    gitDiffManager.getWorktreeStatus(worktreePath),
     gitDiffManager.getDiffGroups(worktreePath, resolvedBase),
+    gitDiffManager.getWorktreeStatus(worktreePath),
   ]);
   return { diff, stats, changedFiles, resolvedBase, worktree: { entries, ...groups } };
 }
