@@ -19,7 +19,8 @@
  * Every other folder is one subject of the application, and its feature file introduces it. To add
  *
  * - a subject: a folder with a `feature.ts` that exports `feature` (see features.ts). No list names it.
- * - a view: an entry in its `views`, whose Stage draws a `Sheet`. `goTo({ view, item, tab })` opens it.
+ * - a view: an entry in its `views`, whose Stage draws a `Sheet`. `goTo({ view, item, tab })` opens it. The code of
+ *   what a start does not show comes `later`.
  * - tabs in a session: its `useSessionTabs`. A view with tabs of its own draws them with `TabbedSheets`, too.
  * - an action: a record in its `actions`, or in `useActions` of the screen where it applies. `ActionButton` and
  *   `ActionMenu` take the same record; the palette and the list of keys have it already.
@@ -34,6 +35,10 @@ import { allFeatures } from './features';
 import { Application } from './frame/Application';
 import { createAskDesk } from './frame/createAskDesk';
 import { countViews } from './frame/journey';
+import { loadTheRest } from './frame/later';
+
+/** By then it stands, on slow computers too. */
+const FIRST_SCREEN_MS = 2000;
 
 connectLogs();
 countViews();
@@ -44,3 +49,4 @@ createRoot(document.getElementById('root') as HTMLElement).render(
     <Application features={allFeatures} asks={asks} />
   </StrictMode>,
 );
+setTimeout(() => requestIdleCallback(loadTheRest), FIRST_SCREEN_MS);

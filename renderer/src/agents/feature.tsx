@@ -2,10 +2,10 @@
 import { Bot } from 'lucide-react';
 import type { Feature } from '../features';
 import { goTo } from '../frame/journey';
-import { AgentsStage } from './AgentsStage';
+import { later } from '../frame/later';
 
 export const feature: Feature = {
-  views: [{ id: 'agents', Stage: AgentsStage }],
+  views: [{ id: 'agents', Stage: later(() => import('./AgentsStage'), 'AgentsStage') }],
   actions: [
     {
       id: 'agents.open',

@@ -8,14 +8,20 @@
 import { Lightbulb, SquareCheck } from 'lucide-react';
 import type { Feature } from '../features';
 import { goTo } from '../frame/journey';
+import { later } from '../frame/later';
 import { matching } from '../overlays/palette/findings';
-import { BacklogStage } from './BacklogStage';
 import { textOf } from './board';
 import { knownItems } from './boardData';
 import { placeOfEntity } from './place';
 
 export const feature: Feature = {
-  views: [{ id: 'backlog', Stage: BacklogStage, door: { name: 'Backlog', order: 2, keys: 'toggleBacklog' } }],
+  views: [
+    {
+      id: 'backlog',
+      Stage: later(() => import('./BacklogStage'), 'BacklogStage'),
+      door: { name: 'Backlog', order: 2, keys: 'toggleBacklog' },
+    },
+  ],
   finds: [
     {
       heading: 'Backlog',

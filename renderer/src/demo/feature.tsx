@@ -7,8 +7,8 @@ import { Button } from '../components/basics/Button';
 import { remembered } from '../data/remembered';
 import type { Feature } from '../features';
 import { journey } from '../frame/journey';
+import { later } from '../frame/later';
 import { versionQuery } from '../updates/versionQuery';
-import { DemoGuide } from './DemoGuide';
 import { leaveDemo } from './enterDemo';
 import './demo.css';
 
@@ -21,7 +21,7 @@ const wasDemo = remembered('wasDemo', z.boolean(), false);
 const HAS_BEGUN = 'demoHasBegun';
 
 export const feature: Feature = {
-  views: [{ id: 'demo', Stage: DemoGuide }],
+  views: [{ id: 'demo', Stage: later(() => import('./DemoGuide'), 'DemoGuide') }],
   Meters: () =>
     useIsDemo() ? (
       <div className="demo-note">

@@ -1,14 +1,16 @@
 import type { Session } from '../../../shared/types/session';
 import { Markdown } from '../components/documents/Markdown';
 import { Quiet } from '../components/states/Quiet';
+import { later } from '../frame/later';
 import { Sheet } from '../frame/Sheet';
 import type { SheetTab } from '../frame/TabbedSheets';
 import { SessionHead } from '../sessions/SessionHead';
-import { DesignSheet } from './DesignSheet';
 import { useDesignDraft } from './designData';
 import { PROTOTYPE_TAB } from './place';
 
 const SPEC_TAB = 'design:spec';
+
+const DesignSheet = later(() => import('./DesignSheet'), 'DesignSheet');
 
 /** Of a design session alone. */
 export function useDesignTabs(session: Session): readonly SheetTab[] {

@@ -9,15 +9,15 @@
  *   ApprovedStage.tsx  what was approved in the end
  */
 import type { Feature } from '../features';
+import { later } from '../frame/later';
 import { useSessions } from '../sessions/sessionStore';
-import { ApprovedStage } from './ApprovedStage';
 import { DesignAsks } from './DesignAsks';
 import { useDesignTabs } from './designTabs';
 import { APPROVED_VIEW } from './place';
 import './design.css';
 
 export const feature: Feature = {
-  views: [{ id: APPROVED_VIEW, Stage: ApprovedStage }],
+  views: [{ id: APPROVED_VIEW, Stage: later(() => import('./ApprovedStage'), 'ApprovedStage') }],
   useSessionTabs: useDesignTabs,
   Background: () =>
     useSessions()

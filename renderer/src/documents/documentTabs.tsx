@@ -7,9 +7,9 @@ import type { Ask } from '../asks/ask';
 import { mainProcess } from '../data/mainProcess';
 import { useValue } from '../data/store';
 import { redesignAction } from '../design/startDesign';
+import { later } from '../frame/later';
 import type { SheetTab } from '../frame/TabbedSheets';
 import { attempt, showToast } from '../overlays/toastMessages';
-import { DocumentSheet } from './DocumentSheet';
 import type { RunDocument } from './documentsData';
 import { hasSeen, seenDocuments } from './seenDocuments';
 
@@ -20,6 +20,8 @@ interface Surroundings {
   /** Tells whether an ask is about this document. */
   isAbout?: (ask: Ask, document: RunDocument) => boolean;
 }
+
+const DocumentSheet = later(() => import('./DocumentSheet'), 'DocumentSheet');
 
 /** Each document as a tab. */
 export function useDocumentTabs(

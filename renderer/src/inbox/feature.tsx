@@ -6,15 +6,15 @@
  *   dismissals.ts what is settled for good, and therefore late
  */
 import type { Feature } from '../features';
+import { later } from '../frame/later';
 import { PendingAsks } from './asks/PendingAsks';
-import { InboxStage } from './InboxStage';
 import { WaitingCount } from './WaitingCount';
 
 export const feature: Feature = {
   views: [
     {
       id: 'inbox',
-      Stage: InboxStage,
+      Stage: later(() => import('./InboxStage'), 'InboxStage'),
       door: { name: 'Review', order: 1, keys: 'toggleReviewQueue', Count: WaitingCount },
     },
   ],

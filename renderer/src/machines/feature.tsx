@@ -7,11 +7,11 @@
 import { MonitorCog } from 'lucide-react';
 import type { Feature } from '../features';
 import { goTo } from '../frame/journey';
-import { MachinesStage } from './MachinesStage';
+import { later } from '../frame/later';
 import { useLeftoverNotice } from './useLeftoverNotice';
 
 export const feature: Feature = {
-  views: [{ id: 'machines', Stage: MachinesStage }],
+  views: [{ id: 'machines', Stage: later(() => import('./MachinesStage'), 'MachinesStage') }],
   Background: useLeftoverNotice,
   actions: [
     {

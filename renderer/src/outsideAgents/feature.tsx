@@ -8,14 +8,15 @@ import { Radio } from 'lucide-react';
 import { useActions } from '../actions/keyboard';
 import { useValue } from '../data/store';
 import type { Feature } from '../features';
+import { later } from '../frame/later';
 import { useAgentsStatus } from './agentsData';
-import { ConnectDialog } from './ConnectDialog';
 import { connecting, openAgents } from './deeds';
-import { OutsideAgentsStage } from './OutsideAgentsStage';
 import { UnreadAgents } from './UnreadAgents';
 
+const ConnectDialog = later(() => import('./ConnectDialog'), 'ConnectDialog');
+
 export const feature: Feature = {
-  views: [{ id: 'outsideAgents', Stage: OutsideAgentsStage }],
+  views: [{ id: 'outsideAgents', Stage: later(() => import('./OutsideAgentsStage'), 'OutsideAgentsStage') }],
   RailGroups: UnreadAgents,
   Background: () => {
     const isRunning = useAgentsStatus().data?.running === true;

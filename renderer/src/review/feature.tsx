@@ -7,15 +7,17 @@
  *   text/      files as coloured lines, read beside the page and drawn as far as one sees them
  */
 import type { Feature } from '../features';
+import { later } from '../frame/later';
 import { ChangeCounts } from './diff/ChangeCounts';
-import { DiffStage } from './diff/DiffStage';
 import { useForgetfulReviews } from './diff/reviews';
-import { FilesStage } from './files/FilesStage';
 import { findFiles } from './files/findFiles';
 import { GitCommandsDialog } from './landing/GitCommandsDialog';
-import { LandingAside } from './landing/LandingAside';
 import { StoppedLandings } from './landing/StoppedLandings';
 import './review.css';
+
+const LandingAside = later(() => import('./landing/LandingAside'), 'LandingAside');
+const FilesStage = later(() => import('./files/FilesStage'), 'FilesStage');
+const DiffStage = later(() => import('./diff/DiffStage'), 'DiffStage');
 
 export const feature: Feature = {
   useSessionTabs: (session) => [

@@ -6,19 +6,22 @@
  */
 import { Workflow } from 'lucide-react';
 import type { Feature } from '../features';
-import { MonitorChat } from './Monitor';
+import { later } from '../frame/later';
 import { RUN_TAB } from './place';
-import { RunAside } from './RunAside';
 import { RunFailures } from './RunFailures';
-import { RunSheet } from './RunSheet';
-import { RunsStage } from './RunsStage';
 import { useRuns } from './runsData';
 import { openRunStart } from './starting/runRequest';
 import { StartRun } from './starting/StartRun';
 import './runs.css';
 
+const MonitorChat = later(() => import('./Monitor'), 'MonitorChat');
+const RunAside = later(() => import('./RunAside'), 'RunAside');
+const RunSheet = later(() => import('./RunSheet'), 'RunSheet');
+
 export const feature: Feature = {
-  views: [{ id: 'runs', Stage: RunsStage, door: { name: 'Runs', order: 3 } }],
+  views: [
+    { id: 'runs', Stage: later(() => import('./RunsStage'), 'RunsStage'), door: { name: 'Runs', order: 3 } },
+  ],
   useSessionTabs: (session) => {
     const run = useRuns(session.projectId).data?.find(({ id }) => id === session.runId);
     // Its chats hang on a run, too.

@@ -11,7 +11,7 @@ import { ArrangementContext } from '../frame/ArrangementContext';
 import { goTo } from '../frame/journey';
 import type { Place } from '../frame/place';
 import { Sheet } from '../frame/Sheet';
-import { AgentTerminalSheet } from '../terminals/AgentTerminalSheet';
+import { AgentTerminalSheet } from '../terminals/laterSheets';
 import { useSession } from './sessionStore';
 import { useChats } from './useChats';
 import { useSessionTabs } from './useSessionTabs';

@@ -6,10 +6,9 @@
  */
 import { Settings2 } from 'lucide-react';
 import type { Feature } from '../features';
-import { findSettings, settingsGroups } from './catalogue';
+import { later } from '../frame/later';
 import { CloudNews } from './cloud/CloudNews';
 import { LastingLooks } from './groups/Looks';
-import { SettingsStage } from './SettingsStage';
 import { openSettings } from './sought';
 import './settings.css';
 
@@ -17,7 +16,7 @@ export const feature: Feature = {
   views: [
     {
       id: 'settings',
-      Stage: SettingsStage,
+      Stage: later(() => import('./SettingsStage'), 'SettingsStage'),
       door: { name: 'Settings', order: 9, keys: 'openSettings', icon: Settings2 },
     },
   ],
@@ -25,16 +24,17 @@ export const feature: Feature = {
     {
       heading: 'Settings',
       stands: 'last',
-      find: (words) =>
-        words.length < 2
-          ? []
-          : findSettings(settingsGroups(false), words).map(({ group, section, setting }) => ({
-              id: `setting.${setting.id}`,
-              icon: Settings2,
-              title: setting.name,
-              about: `${group.name}: ${section.title}`,
-              open: () => openSettings(group.id, setting.id),
-            })),
+      find: async (words) => {
+        if (words.length < 2) return [];
+        const { findSettings, settingsGroups } = await import('./catalogue');
+        return findSettings(settingsGroups(false), words).map(({ group, section, setting }) => ({
+          id: `setting.${setting.id}`,
+          icon: Settings2,
+          title: setting.name,
+          about: `${group.name}: ${section.title}`,
+          open: () => openSettings(group.id, setting.id),
+        }));
+      },
     },
   ],
   Background: () => (

@@ -10,13 +10,13 @@
  */
 import { RefreshCw } from 'lucide-react';
 import type { Feature } from '../features';
+import { later } from '../frame/later';
 import { openSettings } from '../settings/sought';
-import { ConnectionStage } from './ConnectionStage';
 import { TrackerBackground } from './TrackerBackground';
 import './trackers.css';
 
 export const feature: Feature = {
-  views: [{ id: 'tracker', Stage: ConnectionStage }],
+  views: [{ id: 'tracker', Stage: later(() => import('./ConnectionStage'), 'ConnectionStage') }],
   actions: [
     {
       id: 'trackers.open',

@@ -2,14 +2,16 @@ import type { Session } from '../../../shared/types/session';
 import type { WebTabSnapshot } from '../../../shared/types/webViewer';
 import { mainProcess } from '../data/mainProcess';
 import { useValue } from '../data/store';
+import { later } from '../frame/later';
 import type { SheetTab } from '../frame/TabbedSheets';
 import { attempt } from '../overlays/toastMessages';
 import { nameOf } from './address';
-import { BrowserSheet } from './BrowserSheet';
 import { blankTabs, removeBlankTab } from './blankTabs';
 import { type AgentRights, useAgentRights } from './consentData';
 import { PageAside } from './PageAside';
 import { useWebTabs } from './webTabsData';
+
+const BrowserSheet = later(() => import('./BrowserSheet'), 'BrowserSheet');
 
 export function useBrowserTabs(session: Session): readonly SheetTab[] | undefined {
   const { data, error } = useWebTabs(session.id);

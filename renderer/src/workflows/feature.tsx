@@ -10,15 +10,15 @@
 import { Route } from 'lucide-react';
 import type { Feature } from '../features';
 import { goTo } from '../frame/journey';
+import { later } from '../frame/later';
 import { matching } from '../overlays/palette/findings';
 import { readCurrentProject } from '../projects/projects';
 import { openWorkflow } from './deeds';
 import { nameOf, purposeOf } from './names';
-import { WorkflowsStage } from './WorkflowsStage';
 import { readWorkflows } from './workflowsData';
 
 export const feature: Feature = {
-  views: [{ id: 'workflows', Stage: WorkflowsStage }],
+  views: [{ id: 'workflows', Stage: later(() => import('./WorkflowsStage'), 'WorkflowsStage') }],
   actions: [
     {
       id: 'workflows.open',

@@ -1,0 +1,4 @@
+import { later } from '../frame/later';
+
+export const TerminalSheet = later(() => import('./TerminalSheet'), 'TerminalSheet');
+export const AgentTerminalSheet = later(() => import('./AgentTerminalSheet'), 'AgentTerminalSheet');
