@@ -1,4 +1,4 @@
-import type { QuestionPayload } from '../../../../shared/types/questions';
+import type { QuestionAnswer, QuestionPayload } from '../../../../shared/types/questions';
 import { type DecisionPayload, QUESTION_SOURCE } from '../../../../shared/types/reviews';
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { statement } from '../../database/statement';
@@ -100,6 +100,17 @@ export interface AnswerUnderWay {
 export const answersUnderWay = statement<[], AnswerUnderWay>(`
   SELECT id, run_id AS runId, step_id AS stepId, answer_json AS answerJson, answered_at AS answeredAt FROM questions
   WHERE is_under_way = 1 ORDER BY answered_at, id`);
+
+/** What a person answered just before the last process ended, so that no agent has read it. Empty for nothing. */
+export function unreadAnswers(db: DatabaseLike, runId: string): string {
+  const left = answersUnderWay(db)
+    .all()
+    .filter((answer) => answer.runId === runId);
+  const given = left.flatMap(({ answerJson }) =>
+    Object.entries((JSON.parse(answerJson) as QuestionAnswer).answers),
+  );
+  return given.map((questionAndAnswer) => questionAndAnswer.join('\n')).join('\n\n');
+}
 
 /** For a question that nobody waits for any longer. */
 export function timeOutQuestion(

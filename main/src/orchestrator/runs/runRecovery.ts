@@ -11,6 +11,7 @@ import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
 import { statement } from '../../database/statement';
 import { AgentInvocationStore } from '../agentInvocationStore';
 import { decideApproval, pendingApprovalsOfRun } from '../inbox/approvalTable';
+import { unreadAnswers } from '../inbox/questionTable';
 import { resolvePermissionReviewItem } from '../reviewItemListing';
 import type { RunQueueRegistry } from '../runQueueRegistry';
 import { resolveRunFrozenSpec } from '../specHash';
@@ -36,7 +37,8 @@ export interface RecoveredRuns {
   startingRecovered: number;
   approvalsCanceled: number;
   programmaticToResume: WalkToResume[];
-  orchestratedToResume: { id: string }[];
+  /** With the answers that their agents have asked for and not read yet. */
+  orchestratedToResume: { id: string; answers: string }[];
 }
 
 interface Orphan {
@@ -77,7 +79,7 @@ export function recoverActiveStateOrphans(
     const fate = runQueues.has(run.id) ? 'leave' : judgeOrphan(db, run);
     if (fate === 'walk') recovered.programmaticToResume.push(whereWalkStands(db, run));
     if (fate === 'resume' && moveRun(db, run.id, { from: run.status, to: 'starting', isRevival: true })) {
-      recovered.orchestratedToResume.push({ id: run.id });
+      recovered.orchestratedToResume.push({ id: run.id, answers: unreadAnswers(db, run.id) });
     }
     if (fate === 'giveUp' && giveUp(db, run)) {
       recovered[run.status === 'running' ? 'runningRecovered' : 'startingRecovered'] += 1;
