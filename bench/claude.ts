@@ -55,7 +55,7 @@ async function measureTurns(): Promise<void> {
   await new Promise((settled) => setTimeout(settled, 1_000));
   const children = execFileSync('ps', ['-o', 'comm=', '--ppid', String(process.pid)], { encoding: 'utf8' });
   const resting = children.split('\n').filter((name) => name.includes('claude')).length;
-  report('processes that rest after 20 conversations, against those allowed', resting, 4, 1, '');
+  report('processes that rest after 20 conversations, against those allowed', resting, 2, 1, '');
   await manager.killAllProcesses();
 }
 

@@ -43,16 +43,16 @@ test.each([
   expect(children.list()).toEqual([]);
 });
 
-test('at most four rest, and none for ever', () => {
+test('at most two rest, and none for ever', () => {
   vi.useFakeTimers();
   const { rested } = lane();
-  const all = ['a', 'b', 'c', 'd', 'e'].map((panel) => rested(panel));
+  const all = ['a', 'b', 'c'].map((panel) => rested(panel));
   const ended = () =>
     all.filter(({ end }) => end.mock.calls.length > 0).map(({ identity }) => identity.panelId);
   expect(ended()).toEqual(['a']);
   vi.advanceTimersByTime(10 * 60_000);
   vi.useRealTimers();
-  expect(ended()).toEqual(['a', 'b', 'c', 'd', 'e']);
+  expect(ended()).toEqual(['a', 'b', 'c']);
 });
 
 test('everybody who ends a process waits for the same end, and it is found under each of its names', async () => {

@@ -1,4 +1,5 @@
-const DEFAULT_MAX_IDLE = 4;
+/** Each holds some 170 MB, while a new one mostly stands by the time its message is written. */
+const DEFAULT_MAX_IDLE = 2;
 
 /** Read at every spawn, so that a change counts from the next turn on. */
 export function isWarmSdkEnabled(): boolean {
