@@ -21,13 +21,14 @@ export function startedProcesses(): RunningProcess[] {
   return all.filter(({ pid }) => family.has(pid));
 }
 
-/** In MB. What several processes share counts once among them. */
+/** In MB, without what lies in files: each other browser on the machine would share that, and change the result. */
 export function memoryOf(processes: readonly RunningProcess[]): number {
   return processes
     .map(({ pid }) => {
       try {
         const shares = readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8');
-        return Number(/^Pss:\s+(\d+)/m.exec(shares)?.[1]) / 1024;
+        const sizes = [...shares.matchAll(/^Pss_(?:Anon|Shmem):\s+(\d+)/gm)];
+        return sizes.reduce((sum, [, size]) => sum + Number(size), 0) / 1024;
       } catch {
         return 0; // it has ended
       }
