@@ -1,8 +1,5 @@
-import type { KeyboardEvent } from 'react';
-import { Button } from '../../components/basics/Button';
-import { TextArea } from '../../components/basics/Field';
 import { DocumentNote } from '../../components/documents/DocumentNote';
-import { continueText, useFocusBack } from '../../components/focus';
+import { NoteEntry } from '../../components/documents/NoteEntry';
 import { type UnfinishedNote, useNoteWords } from './useUnfinishedNote';
 
 interface NoteFieldProps {
@@ -13,30 +10,15 @@ interface NoteFieldProps {
 
 export function NoteField({ about, note }: NoteFieldProps) {
   const [words, write] = useNoteWords(note.key);
-  useFocusBack();
-  const finishWithKeys = (event: KeyboardEvent) => {
-    const isEnter = event.key === 'Enter' && !event.shiftKey && !event.nativeEvent.isComposing;
-    if (!isEnter && event.key !== 'Escape') return;
-    event.preventDefault();
-    event.stopPropagation();
-    note.finish();
-  };
   return (
-    <div className="mnote-field" data-keeps-escape>
-      <TextArea
-        autoFocus
-        label={`Note on “${about}”`}
-        placeholder="What should change here?"
-        rows={3}
-        value={words}
-        onFocus={continueText}
-        onChange={({ currentTarget }) => write(currentTarget.value)}
-        onKeyDown={finishWithKeys}
-      />
-      <Button isSmall keys="enter" onClick={note.finish}>
-        Keep
-      </Button>
-    </div>
+    <NoteEntry
+      className="mnote-field"
+      about={`“${about}”`}
+      rows={3}
+      words={words}
+      onWrite={write}
+      onFinish={note.finish}
+    />
   );
 }
 

@@ -1,8 +1,5 @@
-import type { KeyboardEvent } from 'react';
-import { Button } from '../../components/basics/Button';
-import { TextArea } from '../../components/basics/Field';
 import { DiffNote } from '../../components/diff/DiffNote';
-import { continueText, useFocusBack } from '../../components/focus';
+import { NoteEntry } from '../../components/documents/NoteEntry';
 import { editNote, finishNote, writeNote } from './notes';
 import type { Note } from './reviews';
 
@@ -14,7 +11,18 @@ interface NoteBelowProps {
 }
 
 export function NoteBelow({ sessionId, note, isLost }: NoteBelowProps) {
-  if (note.state === 'writing') return <NoteField sessionId={sessionId} note={note} />;
+  if (note.state === 'writing') {
+    return (
+      <NoteEntry
+        className="note writing"
+        about={note.line.trim() || 'an empty line'}
+        rows={2}
+        words={note.text}
+        onWrite={(words) => writeNote(sessionId, note.id, words)}
+        onFinish={() => finishNote(sessionId)}
+      />
+    );
+  }
   return (
     <DiffNote
       text={note.text}
@@ -22,34 +30,5 @@ export function NoteBelow({ sessionId, note, isLost }: NoteBelowProps) {
       isSent={note.state === 'sent'}
       onEdit={() => editNote(sessionId, note.id)}
     />
-  );
-}
-
-function NoteField({ sessionId, note }: NoteBelowProps) {
-  useFocusBack();
-  const finishWithKeys = (event: KeyboardEvent) => {
-    const isEnter = event.key === 'Enter' && !event.shiftKey && !event.nativeEvent.isComposing;
-    if (!isEnter && event.key !== 'Escape') return;
-    event.preventDefault();
-    event.stopPropagation();
-    finishNote(sessionId);
-  };
-  return (
-    <div className="note writing">
-      <TextArea
-        autoFocus
-        label={`Note on ${note.line.trim() || 'an empty line'}`}
-        placeholder="What should change here?"
-        className="grow"
-        rows={2}
-        value={note.text}
-        onFocus={continueText}
-        onChange={({ currentTarget }) => writeNote(sessionId, note.id, currentTarget.value)}
-        onKeyDown={finishWithKeys}
-      />
-      <Button isSmall keys="enter" onClick={() => finishNote(sessionId)}>
-        Keep
-      </Button>
-    </div>
   );
 }
