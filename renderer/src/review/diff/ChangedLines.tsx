@@ -51,7 +51,13 @@ export function ChangedLines({ sessionId, path, file }: ChangedLinesProps) {
       lines,
     );
     const drawn = [...placed.onLines].map(([line, written]) => {
-      const content = written.map((one) => <NoteBelow key={one.id} sessionId={sessionId} note={one} />);
+      const content = (
+        <div>
+          {written.map((one) => (
+            <NoteBelow key={one.id} sessionId={sessionId} note={one} />
+          ))}
+        </div>
+      );
       return [line, content] as const;
     });
     return { below: new Map(drawn), lost: placed.lost.filter(({ state }) => state !== 'sent') };
