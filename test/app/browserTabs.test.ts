@@ -142,7 +142,7 @@ test('a page hears from the window it has opened, and gives the person a file', 
   await bar.press('Enter');
   await page.getByRole('button', { name: 'Save it' }).click();
   const saved = join(homedir(), 'Downloads/tickets.csv');
-  await page.getByText(`Saved as ${saved}.`).waitFor();
+  await page.getByText(`Saved as ${saved}.`, { exact: true }).waitFor();
   expect(readFileSync(saved, 'utf8')).toBe('ticket,price');
 });
 
