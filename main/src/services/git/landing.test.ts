@@ -264,10 +264,10 @@ async function cutOffIn(project: GitProject) {
 /** A branch that adds, changes and deletes files. */
 async function projectWithChanges() {
   const project = await gitProject();
-  await commitFiles(project, ['gone.txt', 'kept.txt']);
+  await commitFiles(project, ['gone.txt', 'kept.txt', 'both']);
   const { worktreePath } = await worktrees.createWorktree(project.path, 'fix');
-  rmSync(join(worktreePath, 'gone.txt'));
-  await commitFiles(project, ['README.md', 'new/a.txt', 'z1.txt', 'z2.txt'], worktreePath);
+  for (const file of ['gone.txt', 'both']) rmSync(join(worktreePath, file));
+  await commitFiles(project, ['README.md', 'both/a.txt', 'new/a.txt', 'z1.txt', 'z2.txt'], worktreePath);
   project.write('kept.txt', 'being edited');
   return { project, worktreePath };
 }
@@ -299,6 +299,7 @@ test('the next start takes back what a landing has left, and nothing that the pe
   expect(await uncommitted(project)).toEqual(expect.arrayContaining(half));
   project.write('README.md', 'mine');
   project.write('new/mine.txt', 'mine');
+  for (const lock of ['HEAD.lock', 'refs/heads/main.lock']) project.write(`.git/${lock}`, '');
 
   await worktrees.finishCutOffWork(project.path); // no filter runs that nobody trusts
   expect(await uncommitted(project)).toContain('?? new/a.txt');
@@ -306,6 +307,7 @@ test('the next start takes back what a landing has left, and nothing that the pe
   await worktrees.finishCutOffWork(project.path);
   expect(await uncommitted(project)).toEqual([' M README.md', ' M kept.txt', '?? new/mine.txt']);
   expect(readFileSync(join(project.path, 'README.md'), 'utf8')).toBe('mine');
+  await project.commit('Nothing holds git up');
 });
 
 test('what an agent commits while its branch lands is left for the next landing', async () => {

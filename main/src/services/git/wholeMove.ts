@@ -2,7 +2,7 @@
  * A landing takes the files of a checkout from one commit to another. When git is cut off on the way, or the disk is
  * full, new files stand among old ones, and no later landing gets past them. So every move is noted down first.
  */
-import { copyFileSync, lstatSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { copyFileSync, lstatSync, rmSync, type Stats, statSync, writeFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir, uptime } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -10,6 +10,7 @@ import type { LoggerLike } from '../../../../shared/types/seams';
 import { isFolderTrusted } from '../../orchestrator/permissionRules';
 import { processOfTools, RunFailure, runGitExit } from '../../utils/commandRunner';
 import { errorMessage } from '../../utils/errorMessage';
+import { readProcessAges } from '../../utils/processListing';
 import { isAlive } from '../../utils/processTree';
 import { replaceFile } from '../../utils/replaceFile';
 import { askGit, gitErrorText, withGitEnv } from './askGit';
@@ -63,9 +64,18 @@ export async function endCutOffMoves(projectPath: string, logger: LoggerLike): P
     if (!from || !to || !target) continue;
     // A folder that was copied may bring such a mark, and filters that would run for it.
     if (namesOwnPrograms(place) && !isFolderTrusted(place)) continue;
-    const hasRestarted = statSync(mark).mtimeMs < Date.now() - uptime() * 1000;
-    if (hasRestarted || !isAlive(Number(mover))) await endCutOffMove({ place, from, to, target }, logger);
+    if (!(await isMoving(Number(mover), statSync(mark).mtimeMs))) {
+      await endCutOffMove({ place, from, to, target }, logger);
+    }
   }
+}
+
+/** A process that is younger than its mark has only been given the same number. */
+async function isMoving(mover: number, markedAt: number): Promise<boolean> {
+  const sinceMark = (Date.now() - markedAt) / 1000;
+  if (uptime() < sinceMark || !isAlive(mover)) return false;
+  const age = (await readProcessAges([Math.abs(mover)])).get(Math.abs(mover));
+  return age === undefined || age > sinceMark - 1;
 }
 
 /** True when the work has landed all the same. */
@@ -73,10 +83,10 @@ async function endCutOffMove(move: Move, logger: LoggerLike, wasKilled = true): 
   const { place, from, to, target } = move;
   const mark = markOf(place);
   try {
+    const begunAt = statSync(mark).mtimeMs;
+    if (wasKilled) await removeLeftLocks(place, begunAt);
     const hasLanded = await isAncestor(place, to, `refs/heads/${target}`);
     if (!hasLanded) {
-      const begunAt = statSync(mark).mtimeMs;
-      if (wasKilled) removeLeftLock(place, begunAt);
       const head = await commitOf(place, 'HEAD');
       if (head === to) await moveBranch(place, to, from);
       else if (head === from) await restoreFiles(move, begunAt);
@@ -117,11 +127,18 @@ const REFRESH = [...WITHOUT_HOOKS, 'update-index', '-q', '--refresh'];
 const markOf = (place: string): string => join(gitFolderOf(place), MARK);
 const gitFolderOf = (place: string): string => gitFoldersAt(place)[0] ?? place;
 
-/** A git that was killed leaves it, and then no other can work there. */
-function removeLeftLock(place: string, begunAt: number): void {
-  const lock = join(gitFolderOf(place), 'index.lock');
-  const lockedAt = statSync(lock, { throwIfNoEntry: false })?.birthtimeMs ?? 0;
-  if (lockedAt >= begunAt && lockedAt < begunAt + LOCKING_MS) rmSync(lock, { force: true });
+/** A git that was killed leaves them, and then no other can work there. */
+async function removeLeftLocks(place: string, begunAt: number): Promise<void> {
+  const [folder = place, shared = folder] = gitFoldersAt(place);
+  const remove = (lock: string, latest: number) => {
+    const lockedAt = statSync(lock, { throwIfNoEntry: false })?.birthtimeMs ?? 0;
+    if (lockedAt >= begunAt && lockedAt < latest) rmSync(lock, { force: true });
+  };
+  remove(join(folder, 'index.lock'), begunAt + LOCKING_MS);
+  // Those of the branch come last, and each lasts for a moment only.
+  const branch = join(shared, 'refs/heads', await checkedOutBranch(place));
+  for (const ref of [join(folder, 'HEAD'), join(folder, 'ORIG_HEAD'), branch])
+    remove(`${ref}.lock`, Infinity);
 }
 
 /** Gives back what a git that did not come to its end has replaced, added and deleted. */
@@ -129,7 +146,7 @@ async function restoreFiles({ place, from, to }: Move, begunAt: number): Promise
   const changed = async (kind: string) => {
     const question = ['diff-tree', '-r', '-z', '--name-only', `--diff-filter=${kind}`, from, to];
     const paths = parseNamesZ(await askGit(place, question));
-    return paths.filter((path) => hasChangedSince(join(place, path), begunAt));
+    return paths.filter((path) => hasChangedSince(place, path, begunAt));
   };
   const [written, deleted] = await Promise.all([changed('d'), changed('D')]);
   if (written.length + deleted.length === 0) return;
@@ -142,35 +159,45 @@ async function restoreFiles({ place, from, to }: Move, begunAt: number): Promise
     await askGit(place, [...WITHOUT_HOOKS, 'read-tree', '--reset', to], index);
     await runGitExit(place, REFRESH, withGitEnv(place, index));
     const different = new Set(parseNamesZ(await askGit(place, ['diff-files', '--name-only', '-z'], index)));
-    const paths = deleted.filter((path) => !isThere(join(place, path)));
+    const giveBack = async (paths: string[]) => {
+      if (paths.length === 0) return;
+      const list = join(folder, 'paths');
+      writeFileSync(list, paths.join('\0'));
+      const these = [`--pathspec-from-file=${list}`, '--pathspec-file-nul'];
+      const restore = ['restore', '--staged', '--worktree', `--source=${from}`, ...these];
+      await askGit(place, [...WITHOUT_HOOKS, '--literal-pathspecs', ...restore], index);
+      await askGit(place, [...WITHOUT_HOOKS, '--literal-pathspecs', 'reset', '--quiet', ...these, from]);
+    };
+    const ours: string[] = [];
     for (const path of written) {
-      if (!different.has(path) || (await isUnfinished(place, path, to))) paths.push(path);
+      if (!different.has(path) || (await isUnfinished(place, path, to))) ours.push(path);
     }
-    if (paths.length === 0) return;
-    const list = join(folder, 'paths');
-    writeFileSync(list, paths.join('\0'));
-    const these = [`--pathspec-from-file=${list}`, '--pathspec-file-nul'];
-    const restore = ['restore', '--staged', '--worktree', `--source=${from}`, ...these];
-    await askGit(place, [...WITHOUT_HOOKS, '--literal-pathspecs', ...restore], index);
-    await askGit(place, [...WITHOUT_HOOKS, '--literal-pathspecs', 'reset', '--quiet', ...these, from]);
+    await giveBack(ours);
+    // Only now, since a new folder or link may have stood in their place.
+    await giveBack(deleted.filter((path) => !entryAt(place, path)));
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
 }
 
 /** For what is not there any more, its folder tells. */
-function hasChangedSince(path: string, time: number): boolean {
-  const stats = lstatSync(path, { throwIfNoEntry: false });
-  return stats ? stats.ctimeMs >= time : hasChangedSince(dirname(path), time);
+function hasChangedSince(place: string, path: string, time: number): boolean {
+  const entry = entryAt(place, path);
+  return entry ? entry.ctimeMs >= time : hasChangedSince(place, dirname(path), time);
 }
 
-const isThere = (path: string): boolean => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+/** What has exactly this path. What a link leads to has another one. */
+function entryAt(place: string, path: string): Stats | undefined {
+  const folder = dirname(path);
+  if (folder !== path && !entryAt(place, folder)?.isDirectory()) return undefined;
+  return lstatSync(join(place, path), { throwIfNoEntry: false });
+}
 
 /** Whether git had begun to write the file, or had only made room for it. */
 async function isUnfinished(place: string, path: string, commit: string): Promise<boolean> {
-  const file = join(place, path);
-  if (!isThere(file)) return true;
-  const begun = textOf(file)?.replace(/\uFFFD+$/, ''); // it may end inside a character
-  if (begun === undefined) return false;
+  const entry = entryAt(place, path);
+  if (!entry) return true;
+  const begun = textOf(join(place, path))?.replace(/\uFFFD+$/, ''); // it may end inside a character
+  if (!entry.isFile() || begun === undefined) return false;
   return (await askGit(place, ['cat-file', '--filters', `${commit}:${path}`])).startsWith(begun);
 }
