@@ -110,6 +110,7 @@ function writeLonelyPage(): string {
   const nobody = `<script>
     const nobody = new Proxy(() => {}, { get: () => nobody, apply: () => new Promise(() => {}) });
     window.desktopRpc = window.desktopApi = window.desktopBridge = nobody;
+    localStorage.hasProject = 'true'; // else it first asks, and shows nothing meanwhile
   </script>`;
   const policy = /<meta http-equiv="Content-Security-Policy"[^>]*>/;
   writeFileSync(file, readFileSync(file, 'utf8').replace(policy, nobody));
