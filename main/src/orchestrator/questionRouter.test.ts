@@ -73,6 +73,8 @@ test('a question stops its run until a person answers', async () => {
   expect(JSON.parse(db.prepare('SELECT answer_json FROM questions').pluck().get() as string)).toEqual({
     answers: { 'Which token?': '[redacted]', 'Go on?': 'Yes' },
   });
+  const told = db.prepare('SELECT resolution FROM review_items').pluck().get();
+  expect(told).toBe('answered: Which token?\n[redacted]\n\nGo on?\nYes');
   expect(settled).toEqual([{ questionId: created[0]!.id, runId, status: 'answered' }]);
   await expect(questions.respond(created[0]!.id, given)).rejects.toThrow(QuestionNotFoundError);
 });

@@ -43,7 +43,7 @@ export function textOf({ body, source }: Pick<ReviewItem, 'body' | 'source'>): s
 const RECOMMENDED: Record<string, string> = { revise: 'ask for changes', continue: 'approve' };
 
 const MORE_AT_DESIGNS = [
-  '- **Reject** — end the run.',
+  '- **Reject** — stop the run here.',
   '- **Approve, leave the findings out** — continue, and log none of the findings.',
 ];
 
@@ -84,7 +84,7 @@ const OUTCOMES: readonly [beginning: RegExp, words: string][] = [
   [/^(idea|design)-verdicts:.*/s, 'Judged one by one'],
   [/^approved$/, 'Allowed'],
   [/^rejected$/, 'Denied'],
-  [/^answered$/, 'Answered'],
+  [/^answered:?/, 'Answered'],
   // What the system writes when nobody waits any longer.
   [/^[a-z]+([_-][a-z]+)+$/, 'Nobody waits for it any more'],
 ];

@@ -78,7 +78,14 @@ export function answerQuestion(
   if (settle(db).run({ id, status: 'answered', answer: answerJson, at: now }).changes === 0) return null;
   closeEarlier(db).run(id);
   const itemId = findItem(db, runId, id);
-  return { reviewItemId: itemId && resolveReviewItemById(db, itemId, 'user', 'answered', now, runId) };
+  const resolution = `answered: ${answersInWords(answerJson)}`;
+  return { reviewItemId: itemId && resolveReviewItemById(db, itemId, 'user', resolution, now, runId) };
+}
+
+/** To a single question the answer alone. */
+function answersInWords(answerJson: string): string {
+  const given = Object.entries((JSON.parse(answerJson) as QuestionAnswer).answers);
+  return given.map((one) => (given.length === 1 ? one[1] : one.join('\n'))).join('\n\n');
 }
 
 const close = statement<[id: string]>('UPDATE questions SET is_under_way = 0 WHERE id = ?');
