@@ -65,6 +65,7 @@ test('the program leads a plan from step to step, waits at its gates and does ag
   expect(await openGate()).toBeUndefined();
   const { stepStates } = await rpc.runs.getPhaseState.query({ runId });
   expect(stepStates.filter(({ status }) => status === 'failed')).toEqual([]);
+  expect(stepStates.find(({ status }) => status === 'rejected')?.stepId).toBe('approve-design'); // which stops it
 });
 
 test('the supervisor grants a failed step one more agent, who is told what to do differently, and advises at the gate', {

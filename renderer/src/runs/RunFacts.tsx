@@ -9,9 +9,11 @@ import { Took } from './Took';
 export function RunFacts({ run, isAsking }: { run: WorkflowRunRow; isAsking: boolean }) {
   const [usage] = useUsage([run.id], isRunAtWork(run));
   const cost = usage && costInWords(usage);
+  const hasStopped = !isRunAtWork(run) && !isAsking;
   return (
     <span className="dim" title={usage && usageByModel(usage)}>
-      {!isRunAtWork(run) && !isAsking && `${runInWords(run, false).words}, `}
+      {hasStopped && runInWords(run, false).words}
+      {hasStopped && run.started_at && ', '}
       <RunTook run={run} />
       {cost && `, ${cost}`}
     </span>

@@ -18,7 +18,7 @@ import { Lanes } from './Lanes';
 import { LeaderPane } from './LeaderPane';
 import { RunConversation } from './RunConversation';
 import { steer } from './runActions';
-import { isRunAtWork, isWalked, type StepState, stepInWords } from './runInWords';
+import { isRejected, isRunAtWork, isWalked, type StepState, stepInWords } from './runInWords';
 import { useTurns } from './runsData';
 
 const { runs } = mainProcess;
@@ -76,7 +76,13 @@ export function StepPane({ run, step, state, session, gate, onRewind }: StepPane
       ) : isHumanGate(step) && status === 'done' && isWalked(state) ? (
         <AfterRun run={run} session={session} />
       ) : isLed || hasOwnAgent ? (
-        <StepContent run={run} step={step} stepState={stepState} session={session} />
+        <StepContent
+          run={run}
+          step={step}
+          stepState={stepState}
+          isStopped={isRejected(state)}
+          session={session}
+        />
       ) : step.fanOut && status !== 'pending' ? (
         <LedLanes run={run} chain={step.fanOut.inner} session={session} isInHand={status === 'running'} />
       ) : (
@@ -112,17 +118,26 @@ function LedLanes({ isInHand, ...lanes }: ComponentProps<typeof Lanes> & { isInH
 
 interface StepContentProps extends Pick<StepPaneProps, 'run' | 'step' | 'session'> {
   stepState: StepState;
+  /** At one of its gates. */
+  isStopped: boolean;
 }
 
-function StepContent({ run, step, stepState, session }: StepContentProps) {
+function StepContent({ run, step, stepState, isStopped, session }: StepContentProps) {
   const { status } = stepState;
   if (status === 'pending' || isHumanGate(step)) {
-    const aboutGate = status === 'done' ? 'You have decided here.' : 'Here the run asks for your decision.';
-    const about = isHumanGate(step) ? aboutGate : 'It begins once the steps before it are done.';
-    return <Quiet title={stepInWords(stepState).words} about={about} />;
+    if (status === 'pending' && isStopped) {
+      return <Quiet title="Not done" about="You have stopped the run before it." />;
+    }
+    return <Quiet title={stepInWords(stepState).words} about={aboutStep(step, status)} />;
   }
   if (step.fanOut) return <Lanes run={run} chain={step.fanOut.inner} session={session} />;
   // One that has asked something rests, but goes on by itself once it is answered.
   const isAtWork = status === 'running' && run.status !== 'paused' && !isTerminalStatus(run.status);
   return <RunConversation runId={run.id} stepId={step.id} session={session} isWorking={isAtWork} />;
+}
+
+function aboutStep(step: WorkflowStep, status: StepState['status']): string {
+  if (!isHumanGate(step)) return 'It begins once the steps before it are done.';
+  if (status === 'rejected') return 'You have stopped the run here.';
+  return status === 'done' ? 'You have decided here.' : 'Here the run asks for your decision.';
 }

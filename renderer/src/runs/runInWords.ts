@@ -58,6 +58,10 @@ export const isRunAtWork = ({ status }: { status: RunStatus }): boolean =>
 export const isWalked = ({ stepStates }: RunPhaseState): boolean =>
   stepStates.every(({ status }) => status !== 'pending' && status !== 'running');
 
+/** A person has rejected it at one of its gates. What would have come after that is not done. */
+export const isRejected = ({ stepStates }: RunPhaseState): boolean =>
+  stepStates.some(({ status }) => status === 'rejected');
+
 const STEP_MARKS: Record<StepState['status'], InWords> = {
   pending: { mark: 'wait', words: 'To come' },
   running: { mark: 'run', words: 'At work' },

@@ -104,8 +104,8 @@ function aboutNotes({ unsentCount, isRevising, loose }: GateNotes): string | und
 }
 
 function whatRejectingDoes({ source }: ReviewItem): string | undefined {
-  if (source === PLAN_GATE_SOURCE) return 'Ends the run and deletes its drafts';
-  return source?.startsWith(HUMAN_GATE_SOURCE_PREFIX) ? 'Ends the run' : undefined;
+  if (source === PLAN_GATE_SOURCE) return 'Stops the run and deletes its drafts';
+  return source?.startsWith(HUMAN_GATE_SOURCE_PREFIX) ? 'Stops the run' : undefined;
 }
 
 const ASK_FOR_CHANGES = 'Ask for changes';
