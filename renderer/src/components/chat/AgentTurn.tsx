@@ -19,16 +19,19 @@ interface AgentTurnProps {
 
 export const AgentTurn = memo(function AgentTurn({ text, at, isStreaming, isStopped }: AgentTurnProps) {
   const [count, setCount] = useState(1);
-  const stretches = text.length > LONGEST_TEXT ? stretchesOf(text, count) : [text];
-  const left = text.length - stretches.join('').length;
+  const isLong = text.length > LONGEST_TEXT;
+  const shown = isLong ? text.slice(0, count * STRETCH) : text;
+  const left = text.length - shown.length;
   return (
     <div className="agent" aria-busy={isStreaming || undefined}>
       <span className="mg">{at}</span>
       <div>
-        {/* What stands above is not read again with each further word. */}
-        {(isStreaming ? stretches.flatMap(splitBlocks) : stretches).map((part, index) => (
-          <Markdown key={index} text={part} />
-        ))}
+        {isStreaming || isLong ? (
+          // What stands above is not read again with all that follows.
+          splitBlocks(shown).map((block, index) => <Markdown key={index} text={block} />)
+        ) : (
+          <Markdown text={text} />
+        )}
         {left > 0 && (
           <Button isSmall aria-expanded={false} onClick={() => setCount(count + 1)}>
             Read on, {inBytes(left)} are left
@@ -39,6 +42,3 @@ export const AgentTurn = memo(function AgentTurn({ text, at, isStreaming, isStop
     </div>
   );
 });
-
-const stretchesOf = (text: string, count: number): string[] =>
-  Array.from({ length: count }, (_, index) => text.slice(index * STRETCH, (index + 1) * STRETCH));
