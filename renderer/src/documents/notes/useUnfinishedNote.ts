@@ -51,10 +51,10 @@ export function useUnfinishedNote<Place>(
 ): UnfinishedNote<Place> {
   const key = `note:${name}`;
   const storedPlace = usePart(draftOf(key), (stored) => JSON.stringify(notesIn(stored).at(-1)?.place) ?? '');
-  const place = placeSchema.safeParse(parsedJson(storedPlace)).data;
 
   const finish = () => {
     const open = notesIn(draftOf(key).get()).at(-1);
+    const place = placeSchema.safeParse(open?.place).data;
     if (!open || place === undefined) return;
     updateNotes(key, (notes) => notes.slice(0, -1));
     if (!open.isChanged) return;
@@ -69,7 +69,7 @@ export function useUnfinishedNote<Place>(
   };
   return {
     key,
-    place,
+    place: placeSchema.safeParse(parsedJson(storedPlace)).data,
     begin: (next, words = '') => {
       finish();
       updateNotes(key, (notes) => [...notes, { place: next, words, isChanged: false }]);
