@@ -55,10 +55,11 @@ async function start(services: AppServices, given: ProgramStart): Promise<void> 
   if (!given.hasScreen)
     console.log('No screen found: Halvoran runs without a visible window. Ctrl-C quits it.');
   const hooks: BootHooks[] = [{ stop: writeInstanceRecord(), afterFirstPaint: forgetCrashes }];
-  guardQuit(services, hooks);
+  const isQuitting = guardQuit(services, hooks);
   try {
     await runBootSlots(BOOT_SLOTS, services, hooks, isPackaged() && process.env.NODE_ENV !== 'test');
   } catch (error) {
+    if (isQuitting()) return; // the browser is gone, as it should be
     reportFatalError(services, '[Main] Halvoran could not start.', error);
     const reason = error instanceof Error && error.cause ? error.cause : error;
     await giveUp(

@@ -11,8 +11,8 @@ import { endOwnProcesses } from './utils/strayProcesses';
 /** A terminal that closes tells every process in it, and those pass it on to one another. */
 const ONE_REQUEST_MS = 1000;
 
-/** Lets the program end through one drain, whoever asks for it and however often. */
-export function guardQuit(services: AppServices, hooks: readonly BootHooks[]): void {
+/** Lets the program end through one drain, whoever asks for it and however often. Answers whether it is under way. */
+export function guardQuit(services: AppServices, hooks: readonly BootHooks[]): () => boolean {
   const { app } = services.shell;
   let quittingSince: number | undefined;
   let question: Promise<void> | undefined;
@@ -43,6 +43,7 @@ export function guardQuit(services: AppServices, hooks: readonly BootHooks[]): v
       quit();
     });
   }
+  return () => quittingSince !== undefined;
 }
 
 async function drainAndExit(services: AppServices, hooks: readonly BootHooks[]): Promise<void> {

@@ -47,8 +47,17 @@ export async function askLoginShell(timeoutMs: number): Promise<string | null> {
   } while (state === 'running' && !answer);
   closeSync(output);
   if (state !== 'ended') watcher?.stdin?.end(answer ? '\n' : '');
-  if (state === 'ended' || answer) void ended.then(() => watcher?.kill());
+  if (state === 'ended' || answer) void ended.then(() => watcher && endGroup(watcher));
   return answer;
+}
+
+/** Whatever a shell waits for, such as `sleep`, would go on without it. */
+function endGroup({ pid }: ChildProcess): void {
+  try {
+    if (pid) process.kill(-pid);
+  } catch {
+    // It has ended by itself.
+  }
 }
 
 function probeArguments(shell: string): string[] {
