@@ -213,6 +213,20 @@ test('nothing lands from or onto a checkout that is not ready', async () => {
   expect(await landed(project)).toEqual([]);
 });
 
+test('work lands on no branch that somebody has checked out meanwhile', async () => {
+  const { project, worktreePath } = await projectWithWork('one.txt');
+  const before = await project.git(['rev-parse', 'main', 'fix']);
+  let asked = 0;
+  const confirm = () => {
+    if (++asked === 2) execFileSync('git', ['checkout', '--quiet', '-b', 'hotfix'], { cwd: project.path });
+  };
+  const landing = worktrees.mergeWorktreeToMain(project.path, worktreePath, 'main', confirm);
+  await expect(landing).rejects.toMatchObject({
+    originalError: { message: expect.stringContaining('hotfix') },
+  });
+  expect(await project.git(['rev-parse', 'hotfix', 'fix'])).toBe(before);
+});
+
 test('branches that land at the same moment queue', async () => {
   const { project, worktreePath } = await projectWithWork('one.txt');
   const other = await worktrees.createWorktree(project.path, 'other');

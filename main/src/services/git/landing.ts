@@ -87,6 +87,7 @@ function land(landing: Landing, shape: Shape, receiver: Receiver): Promise<boole
     await moveWhole({ place: worktreePath, from: head, to: tip, target }, landing.logger, async () => {
       await moveBranch(worktreePath, head, tip);
       landing.confirm?.();
+      await receiver.check(); // a large worktree takes its time, too
       await receiver.advance(base, tip);
     });
     return true;
