@@ -40,10 +40,13 @@ export function setupEventListeners(services: AppServices): BootHooks {
   });
 
   const db = databaseService.getDb();
-  for (const { panelId, text } of takeUnfinishedTexts(db)) {
-    const data = buildAssistantTextEvent(text, '');
-    sessionManager.addPanelOutput(panelId, { type: 'json', data, timestamp: new Date() });
-  }
+  // Together, or a start that is cut off here would lose those that it has taken.
+  databaseService.transaction(() => {
+    for (const { panelId, text } of takeUnfinishedTexts(db)) {
+      const data = buildAssistantTextEvent(text, '');
+      sessionManager.addPanelOutput(panelId, { type: 'json', data, timestamp: new Date() });
+    }
+  });
   let keeping: NodeJS.Timeout | undefined;
   const keepTexts = () => {
     clearTimeout(keeping);
