@@ -74,7 +74,7 @@ test('a question stops its run until a person answers', async () => {
     answers: { 'Which token?': '[redacted]', 'Go on?': 'Yes' },
   });
   const told = db.prepare('SELECT resolution FROM review_items').pluck().get();
-  expect(told).toBe('answered: Which token?\n[redacted]\n\nGo on?\nYes');
+  expect(told).toBe('answered: Which token? [redacted] · Go on? Yes');
   expect(settled).toEqual([{ questionId: created[0]!.id, runId, status: 'answered' }]);
   await expect(questions.respond(created[0]!.id, given)).rejects.toThrow(QuestionNotFoundError);
 });

@@ -85,7 +85,7 @@ export function answerQuestion(
 /** To a single question the answer alone. */
 function answersInWords(answerJson: string): string {
   const given = Object.entries((JSON.parse(answerJson) as QuestionAnswer).answers);
-  return given.map((one) => (given.length === 1 ? one[1] : one.join('\n'))).join('\n\n');
+  return given.map((one) => (given.length === 1 ? one[1] : one.join(' '))).join(' · ');
 }
 
 const close = statement<[id: string]>('UPDATE questions SET is_under_way = 0 WHERE id = ?');
