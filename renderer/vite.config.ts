@@ -96,10 +96,16 @@ const afterFirstPaint = (entry: string, needs: Record<string, string[]>): string
             document.head.append(script);
           });
         const load = (name) =>
-          (coming[name] ??= Promise.all([fetchPart(name), ...needs[name].map(load)]).then(([run]) => {
-            run(require, (exported[name] = {}));
-            return exported[name];
-          }));
+          (coming[name] ??= Promise.all([fetchPart(name), ...needs[name].map(load)]).then(
+            ([run]) => {
+              run(require, (exported[name] = {}));
+              return exported[name];
+            },
+            (failure) => {
+              delete coming[name]; // so that one can try again
+              throw failure;
+            },
+          ));
         // A part that came later is asked for within a promise, and may be one itself.
         const require = (name) => exported[name] ?? load(name);
         let begin = () => {
