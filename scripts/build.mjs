@@ -55,6 +55,8 @@ export async function buildMain(out, { isDevelopment = false } = {}) {
     target: 'node20',
     format: 'esm',
     packages: 'external',
+    // A single character beyond Latin-1 doubles what the text takes in memory, so patterns have \u2014 for a dash.
+    minifyWhitespace: true,
     sourcemap: true,
     sourcesContent: false, // read again at each start, and the sources lie beside
     splitting: true,

@@ -49,7 +49,7 @@ export interface AdversarialReviewDoc {
 
 const ID = String.raw`ar[-\s]+(\d+)`;
 const HEADING = /^\s*#+\s+(.*)$/;
-const ENTRY_HEADING = new RegExp(String.raw`^${ID}\b\s*[-–—]*\s*(.*)$`, 'i');
+const ENTRY_HEADING = new RegExp(String.raw`^${ID}\b\s*[-\u2013\u2014]*\s*(.*)$`, 'i');
 
 export function parseAdversarialReviewDoc(markdown: string | null | undefined): AdversarialReviewDoc {
   const doc: AdversarialReviewDoc = { blocking: [], findings: [], prior: [] };
@@ -119,7 +119,10 @@ function severityIn(text: string): AdversarialSeverity | undefined {
   return ADVERSARIAL_SEVERITIES.find((severity) => named.startsWith(severity));
 }
 
-const PRIOR_LINE = new RegExp(String.raw`^\s*(?:[-*+]\s+)?${ID}\s*(?:\(([^)]*)\))?\s*[-–—]+\s*(.*)$`, 'i');
+const PRIOR_LINE = new RegExp(
+  String.raw`^\s*(?:[-*+]\s+)?${ID}\s*(?:\(([^)]*)\))?\s*[-\u2013\u2014]+\s*(.*)$`,
+  'i',
+);
 const REPLACED_BY = new RegExp(String.raw`^\s*(?:by|in|into|with)?\s*\b${ID}\b`, 'i');
 
 /** Strict about the status alone: the lines are counted to tell whether the rounds get anywhere. */
@@ -131,7 +134,7 @@ function parsePriorLine(line: string): AdversarialPriorEntry[] {
   const ref = REPLACED_BY.exec(rest);
   const note = rest
     .slice(ref?.[0].length ?? 0)
-    .replace(/^\s*[-–—:]?\s*/, '')
+    .replace(/^\s*[-\u2013\u2014:]?\s*/, '')
     .trim();
   const previousSeverity = severityIn(severity ?? '');
   return [

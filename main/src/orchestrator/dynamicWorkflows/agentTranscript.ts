@@ -85,7 +85,7 @@ function promptExcerptOf(content: unknown): string | undefined {
 
 /** Newer releases put the task into a frame, after a line that relays what the person had asked for. */
 function taskIn(text: string): string | undefined {
-  const [, frame, framed] = /^\[Workflow harness — ([^\]]+)\][^\n]*\n([^]*)/.exec(text) ?? [];
+  const [, frame, framed] = /^\[Workflow harness \u2014 ([^\]]+)\][^\n]*\n([^]*)/.exec(text) ?? [];
   if (frame === 'user request') return undefined;
   return framed?.replace(/^ {2}/gm, '') ?? text;
 }

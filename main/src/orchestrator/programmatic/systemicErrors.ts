@@ -29,7 +29,7 @@ export function describeErrorShape(error: ErrorText): ErrorShape {
 
 /** What tells two occurrences of one failure apart: whose machine, which file, the how-manieth attempt. */
 const VARYING_PARTS = [
-  /"[^"\n]*"|`[^`\n]*`|“[^”\n]*”|(?<!\w)'[^'\n]*'(?!\w)/g, // quotations
+  /"[^"\n]*"|`[^`\n]*`|\u201c[^\u201d\n]*\u201d|(?<!\w)'[^'\n]*'(?!\w)/g, // quotations
   /(?<![^\s"'`()])[^\s"'`()]*[\\/][^\s"'`()]*/g, // paths and web addresses
   /(?<![\w.+-])[\w.+-]+@[\w.-]+/g,
   /\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\b|\b(?=[a-f]*\d)[\da-f]{6,}\b/g, // ids

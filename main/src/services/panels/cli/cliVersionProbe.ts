@@ -71,7 +71,9 @@ export async function probeCliVersion(
 export function describeMissingInterpreter(failure: unknown): string | null {
   if (typeof failure !== 'string') return null;
   // macOS writes "env: node: …", Linux "/usr/bin/env: ‘node’: …" or, outside UTF-8, 'node'.
-  return /^(?:\S*\/)?env: ['‘]?(.+?)['’]?: No such file or directory\r?$/m.exec(failure)?.[1] ?? null;
+  return (
+    /^(?:\S*\/)?env: ['\u2018]?(.+?)['\u2019]?: No such file or directory\r?$/m.exec(failure)?.[1] ?? null
+  );
 }
 
 async function run(invocation: WindowsInvocation, env: Environment, runCommand: RunCommand): Promise<string> {
