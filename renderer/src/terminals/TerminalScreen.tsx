@@ -5,7 +5,7 @@ import './terminals.css';
 import { type RefObject, useContext, useEffect, useRef } from 'react';
 import { PaceContext, useValue } from '../data/store';
 import { theme } from '../frame/theme';
-import { fillPastLines, shortenPastLines } from './pastLines';
+import { resizeInPlace, shortenPastLines } from './pastLines';
 import { followTerminal, type TerminalSource } from './terminalSource';
 import { terminalTheme } from './terminalTheme';
 
@@ -47,8 +47,7 @@ export function TerminalScreen({ label, source, terminalRef, onSelect }: Termina
     const fit = () => {
       const size = element.clientHeight > 0 && fitting.proposeDimensions();
       if (!size || (size.cols === created.cols && size.rows === created.rows)) return;
-      fillPastLines(created);
-      fitting.fit();
+      resizeInPlace(created, () => fitting.fit());
     };
     const tellSize = ({ cols, rows }: { cols: number; rows: number }) =>
       void source.resize(cols, rows).catch(() => {}); // it may have ended

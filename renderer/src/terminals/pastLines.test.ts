@@ -1,6 +1,6 @@
 import { Terminal } from '@xterm/xterm';
 import { expect, test, vi } from 'vitest';
-import { fillPastLines, shortenPastLines } from './pastLines';
+import { resizeInPlace, shortenPastLines } from './pastLines';
 
 test('a terminal whose past lines were shortened shows the same as another one', async () => {
   vi.useFakeTimers();
@@ -24,11 +24,29 @@ test('a terminal whose past lines were shortened shows the same as another one',
   await print((lines + long).repeat(4));
   await print(long + lines);
   for (const columns of [15, 50]) {
-    fillPastLines(shortened);
-    for (const one of terminals) one.resize(columns, 8);
+    resizeInPlace(shortened, () => shortened.resize(columns, 8));
+    other.resize(columns, 8);
     await print(`\u001b[H\u001b[${columns}Gx`); // in a line that has come back into view
   }
   stop();
+  vi.useRealTimers();
+});
+
+test('who reads past lines still reads them when they wrap in another way', async () => {
+  const terminal = new Terminal({ cols: 100, rows: 6, allowProposedApi: true });
+  const cups = Array.from({ length: 200 }, (_, cup) => `cup ${cup} ${'of oolong '.repeat(5)}`);
+  await new Promise<void>((resolve) => terminal.write(cups.join('\r\n'), resolve));
+  terminal.scrollToLine(90);
+  for (const [columns, rows] of [
+    [30, 6],
+    [80, 20],
+    [12, 3],
+    [100, 6],
+  ] as const) {
+    resizeInPlace(terminal, () => terminal.resize(columns, rows));
+    const { active } = terminal.buffer;
+    expect(active.getLine(active.viewportY)?.translateToString()).toMatch(/^cup 90 /);
+  }
 });
 
 function shown({ buffer, cols }: Terminal) {
