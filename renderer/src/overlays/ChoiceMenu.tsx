@@ -1,7 +1,8 @@
 import { Check, ChevronDown } from 'lucide-react';
 import { DropdownMenu } from 'radix-ui';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { Button, type ButtonProps } from '../components/basics/Button';
+import { isFocusFree } from '../components/focus';
 
 export interface MenuChoice<Id extends string> {
   id: Id;
@@ -42,11 +43,31 @@ export function ChoiceList<Id extends string>({
   onChange,
   children,
 }: ChoiceListProps<Id> & { children: ReactNode }) {
+  const wasWritingRef = useRef<HTMLTextAreaElement>(undefined);
+  const rememberField = () => {
+    const focused = document.activeElement;
+    wasWritingRef.current = focused instanceof HTMLTextAreaElement ? focused : undefined;
+  };
+  /** Whoever chose with the mouse while writing goes on writing; Enter would open the menu again. */
+  const goOnWriting = (event: Event) => {
+    if (!wasWritingRef.current || !isFocusFree()) return;
+    event.preventDefault();
+    wasWritingRef.current.focus();
+    wasWritingRef.current = undefined;
+  };
   return (
     <DropdownMenu.Root modal={false}>
-      <DropdownMenu.Trigger asChild>{children}</DropdownMenu.Trigger>
+      <DropdownMenu.Trigger asChild onPointerDown={rememberField}>
+        {children}
+      </DropdownMenu.Trigger>
       {/* In place, not at the end of the document: there it would stand outside every landmark. */}
-      <DropdownMenu.Content className="menu" align="start" sideOffset={4} aria-label={label}>
+      <DropdownMenu.Content
+        className="menu"
+        align="start"
+        sideOffset={4}
+        aria-label={label}
+        onCloseAutoFocus={goOnWriting}
+      >
         <DropdownMenu.RadioGroup value={value} onValueChange={(id) => onChange(id as Id)}>
           {choices.map((choice) => (
             <Possibility key={choice.id} isChosen={choice.id === value} {...choice} />
