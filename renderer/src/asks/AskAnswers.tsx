@@ -36,7 +36,7 @@ export function AskAnswers({ ask, surface }: AskAnswersProps) {
     <>
       <Answers
         ref={answersRef}
-        answers={mustBeRead ? answers.map(readFirst) : answers}
+        answers={mustBeRead ? readFirst(answers) : answers}
         isFront={front?.id === ask.id}
         isStacked={surface === 'sheet' && ask.answers.filter(({ about }) => about).length > 1}
         picked={ask.isMultiple ? numbers : undefined}
@@ -73,6 +73,10 @@ export function AskAnswers({ ask, surface }: AskAnswersProps) {
 
 const withoutAbout = ({ about: title, ...answer }: NumberedAnswer) => ({ ...answer, title });
 
-/** Nobody allows what they could not read. */
-const readFirst = (answer: NumberedAnswer) =>
-  answer.isConsent ? { label: 'Read it', number: answer.number } : answer;
+/** Nobody allows what they could not read. One way there is enough. */
+const readFirst = (answers: NumberedAnswer[]) => {
+  const first = answers.find(({ isConsent }) => isConsent);
+  return answers
+    .filter((answer) => answer === first || !answer.isConsent)
+    .map((answer) => (answer === first ? { label: 'Read it', number: answer.number } : answer));
+};
