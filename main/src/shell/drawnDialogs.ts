@@ -28,7 +28,7 @@ export function drawMenu(
   return draw(inPage, { rows, isMenu: true, place });
 }
 
-type BrowsingStep = { open: string } | { take: string };
+type BrowsingStep = { open: string; isFinal?: boolean } | { take: string };
 
 /** Walks through the folders of this machine until the user takes one, or a file in one. */
 export async function drawOpenDialog(inPage: InPage, options: OpenDialogOptions): Promise<OpenDialogAnswer> {
@@ -64,7 +64,8 @@ export async function drawOpenDialog(inPage: InPage, options: OpenDialogOptions)
     const wanted = resolve(folder, step.open.trim().replace(/^~(?=$|[\\/])/, homedir()));
     const kind = statSync(wanted, { throwIfNoEntry: false });
     refusal = kind ? '' : `There is nothing at ${wanted}.`;
-    if (kind?.isFile() && !wantsFolder) return { canceled: false, filePaths: [wanted] };
+    const isWanted = wantsFolder ? kind?.isDirectory() && step.isFinal : kind?.isFile();
+    if (isWanted) return { canceled: false, filePaths: [wanted] };
     if (kind) folder = kind.isDirectory() ? wanted : dirname(wanted);
   }
 }
@@ -96,7 +97,7 @@ interface Choice {
 interface DrawnDialog {
   title?: string;
   text?: string;
-  /** What is typed there and sent with Enter is answered as what to open. */
+  /** What is typed there is answered as what to open: with Enter, and as the final choice with the default one. */
   field?: { label: string; value: string };
   /** Choices one below the other. */
   rows?: (Choice | 'separator')[];
@@ -140,6 +141,7 @@ function showDialog({
       dialog.remove();
       resolve(answer);
     };
+    let input: HTMLInputElement | undefined;
     // The page's own classes, in the window that has them.
     const addChoice = (parent: Element, choice: Choice, look: string, style = '') => {
       const button = add(parent, 'button', choice.label, style) as HTMLButtonElement;
@@ -147,13 +149,16 @@ function showDialog({
       button.autofocus = choice.hasFocus ?? choice.isDefault ?? false;
       button.disabled = choice.isDisabled ?? false;
       if (choice.note) add(button, 'small', choice.note, 'margin-left:8px;color:var(--ink-3,gray)');
-      button.onclick = () => end(choice.answer);
+      button.onclick = () => {
+        const typed = choice.isDefault && input?.value !== field?.value ? input?.value : undefined;
+        end(typed === undefined ? choice.answer : { open: typed, isFinal: true });
+      };
     };
 
     if (title) add(dialog, 'strong', title, 'font-size:1.1em');
     if (text) add(dialog, 'p', text, 'white-space:pre-line;overflow-wrap:anywhere;margin:4px 0 10px');
     if (field) {
-      const input = add(
+      const path = add(
         dialog,
         'input',
         '',
@@ -161,12 +166,13 @@ function showDialog({
           'font:12px/18px var(--font-code,monospace);background:var(--sheet,Field);' +
           'border:1px solid var(--edge,gray);border-radius:5px',
       ) as HTMLInputElement;
-      input.ariaLabel = field.label;
-      input.value = field.value;
-      input.onkeydown = (event) => {
-        if (event.key === 'Enter' && !event.isComposing) end({ open: input.value });
+      path.ariaLabel = field.label;
+      path.value = field.value;
+      path.onkeydown = (event) => {
+        if (event.key === 'Enter' && !event.isComposing) end({ open: path.value });
         if (event.key !== 'Escape') event.stopPropagation();
       };
+      input = path;
     }
     const list = add(dialog, 'div', '', 'max-height:20rem;overflow:auto');
     for (const row of rows) {
@@ -189,6 +195,7 @@ function showDialog({
     // Arrows go from choice to choice, a letter to the next one that begins with it.
     dialog.onkeydown = (event) => {
       const { key, ctrlKey, altKey, metaKey } = event;
+      if (key === '/' || key === '~') return input?.select(); // a path is being typed
       const choices = [...dialog.querySelectorAll<HTMLButtonElement>('button:enabled')];
       const at = choices.findIndex((choice) => choice === document.activeElement) + 1;
       const others = [...choices.slice(at), ...choices.slice(0, at)];

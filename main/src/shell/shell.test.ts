@@ -264,6 +264,13 @@ test('without a dialog program the window itself asks', async () => {
   await press('Choose this folder');
   expect(await folder).toEqual({ canceled: false, filePaths: [join(dataDirectory, 'projects')] });
 
+  const typed = desktop.showOpenDialog(window, { defaultPath: '/', properties: ['openDirectory'] });
+  const app = join(dataDirectory, 'projects/app');
+  const type = `document.querySelector('dialog input').value = ${JSON.stringify(app)}`;
+  await eventually(() => window.page.mainFrame.executeJavaScript(type).catch(() => '')).toBe(app);
+  await press('Choose this folder');
+  expect(await typed).toEqual({ canceled: false, filePaths: [app] });
+
   const file = desktop.showOpenDialog(window, { defaultPath: join(dataDirectory, 'projects') });
   await press('notes.txt');
   expect(await file).toEqual({ canceled: false, filePaths: [join(dataDirectory, 'projects/notes.txt')] });
