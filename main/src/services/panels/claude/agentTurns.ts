@@ -242,7 +242,7 @@ export class AgentTurns {
         retry = await this.readStream(run, run.query);
       } while (retry?.kind === 'retry' && this.renew(run, retry));
     } catch (error) {
-      failure = explainCrash(error);
+      failure = inPlainWords(explainCrash(error));
     }
     try {
       if (failure) this.showCrash(run, failure);
@@ -442,7 +442,7 @@ export class AgentTurns {
       return;
     }
     this.recordWarmCloseReason(identity.spawnKey, 'error');
-    if (!identity.isRunTurn) this.deps.tellError(run, inPlainWords(errorMessage(failure)));
+    if (!identity.isRunTurn) this.deps.tellError(run, errorMessage(failure));
     this.finishTurn(run, turn, 1);
     if (identity.isRunTurn) turn.reject(failure);
     else turn.resolve(); // a chat shows what went wrong, and its next turn begins a new process
@@ -498,9 +498,12 @@ function createTurn(
 }
 
 /** The agent SDK tells of a process that has ended in words for developers, and after them what that wrote last. */
-function inPlainWords(error: string): string {
-  const end = /^Claude Code process (?:exited with code|terminated by signal) \w+/.exec(error)?.[0];
-  return end ? endedEarly('Claude', error.slice(end.length).replace(/^\. stderr: /, '')) : error;
+function inPlainWords(error: unknown): unknown {
+  const message = errorMessage(error);
+  const end = /^Claude Code process (?:exited with code|terminated by signal) \w+/.exec(message)?.[0];
+  if (!end) return error;
+  const lastWords = message.slice(end.length).replace(/^\. stderr: /, '');
+  return new Error(endedEarly('Claude', lastWords), { cause: error });
 }
 
 /** Characters of earlier talk that a new conversation is told. */

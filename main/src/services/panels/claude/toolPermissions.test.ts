@@ -185,7 +185,7 @@ test('a question outlives an agent that dies', async () => {
   await eventually(() => QuestionRouter.getInstance().getPending()).toHaveLength(1);
   const { stdout } = spawnSync('pgrep', ['-P', String(process.pid), 'claude'], { encoding: 'utf8' });
   process.kill(Number(stdout), 'SIGKILL');
-  await expect(turn).rejects.toThrow('SIGKILL');
+  await expect(turn).rejects.toThrow('Claude ended in the middle of its work');
   const gates = lane.db
     .prepare("SELECT source FROM review_items WHERE status = 'pending' AND blocking = 1")
     .all();

@@ -317,13 +317,20 @@ test('an agent that cannot be started says why', async () => {
   expect(lane.manager.bundleRefcountBySession.size).toBe(0);
 });
 
-test('an agent that is too old for us says so in the chat', async () => {
+test.each([
+  ['is too old for us', `echo "error: unknown option '--new'" >&2; exit 1`, 'Update it with "claude update"'],
+  [
+    'is killed',
+    'kill -KILL $$',
+    'Claude ended in the middle of its work. Your next message starts it again.',
+  ],
+])('an agent that %s says so in the chat, in words', async (_, script, words) => {
   const lane = await claudeLane(() => 'never');
-  const old = join(temporaryFolder(), 'claude');
-  writeFileSync(old, `#!/bin/sh\necho "error: unknown option '--new'" >&2\nexit 1\n`, { mode: 0o755 });
-  lane.config.claudeExecutablePath = old;
+  const executable = join(temporaryFolder(), 'claude');
+  writeFileSync(executable, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  lane.config.claudeExecutablePath = executable;
   expect(await lane.chat('go')).toBeUndefined();
-  const told = expect.stringContaining('Update it with "claude update"');
+  const told = expect.stringContaining(words);
   expect(lane.stored(lane.chatRunId).at(-1)?.payload).toMatchObject({ is_error: true, errors: [told] });
   expect(lane.events.error).toMatchObject([{ error: told }]);
 });

@@ -284,9 +284,7 @@ export class CodexTurn implements BoundTurn {
 
 function inPlainWords(error: unknown): unknown {
   if (!(error instanceof AppServerEndedError || error instanceof AppServerExitedError)) return error;
-  return new Error(endedEarly('Codex', lastWords(error.cause)), {
-    cause: error,
-  });
+  return new Error(endedEarly('Codex', lastWords(error.cause)), { cause: error });
 }
 
 /** What it wrote beside its log, which is full of faults that end nothing. */
