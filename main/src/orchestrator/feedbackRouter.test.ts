@@ -2,7 +2,6 @@ import type Database from 'better-sqlite3';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { FeedbackAnchor, FeedbackAtype, FeedbackChangedEvent } from '../../../shared/types/feedback';
 import { insertRun, migratedDatabase } from '../../../test/builders';
-import { appendEntityEvent } from './entityEvents';
 import { FeedbackRouter } from './feedbackRouter';
 import { feedbackEvents, feedbackProjectChannel } from './rpc/events';
 
@@ -129,11 +128,4 @@ test('a start gives back the comments of revisions that were cut off, and of no 
   expect(await router.sweepInterruptedBatches()).toBe(1);
   expect(states()).toEqual(['text draft', '1 failed']);
   expect(states(page)).toEqual(['bigger sent', '1 queued']);
-
-  await router.apply(1, { op: 'send-batch', ...spec });
-  const changes = [{ field: 'body', from: 'old', to: 'new' }];
-  const revision = { kind: 'updated', actor: 'orchestrator', runId: 'run', changes, now: '2999-01-01' };
-  appendEntityEvent(db, 'idea', 'ide', revision); // what it asked for was written before the end
-  expect(await router.sweepInterruptedBatches()).toBe(0);
-  expect(states()).toEqual(['text addressed', '1 failed', '2 applied']);
 });

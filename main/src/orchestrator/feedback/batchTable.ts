@@ -1,5 +1,4 @@
 import { randomBytes } from 'node:crypto';
-import { ORCHESTRATOR_ACTOR } from '../../../../shared/types/backlog';
 import type { FeedbackBatch, FeedbackBatchStatus, FeedbackDocument } from '../../../../shared/types/feedback';
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { statement } from '../../database/statement';
@@ -38,14 +37,17 @@ export function requireBatch(db: DatabaseLike, id: string): FeedbackBatch {
   throw new FeedbackError('not_found', `feedback batch ${id} not found`);
 }
 
-const revisedSince = statement<[FeedbackBatch]>(`
+/** What the history of an idea calls the revision of one of its documents. */
+export const revisionOf = (atype: string): string => `${atype}-revised`;
+
+const revisedSince = statement<[{ sourceRef: string; runId: string; kind: string; createdAt: string }]>(`
   SELECT 1 FROM entity_events
-  WHERE entity_type = 'idea' AND entity_id = @sourceRef AND run_id = @runId AND actor = '${ORCHESTRATOR_ACTOR}'
-    AND created_at >= @createdAt AND changes_json LIKE '%"field":"body"%'`);
+  WHERE entity_type = 'idea' AND entity_id = @sourceRef AND run_id = @runId AND kind = @kind
+    AND created_at >= @createdAt`);
 
 /** Whether the text was written anew, though nobody could say so any more. */
-export const hasRevision = (db: DatabaseLike, batch: FeedbackBatch): boolean =>
-  revisedSince(db).get(batch) !== undefined;
+export const hasRevision = (db: DatabaseLike, { atype, ...batch }: FeedbackBatch): boolean =>
+  revisedSince(db).get({ ...batch, kind: revisionOf(atype) }) !== undefined;
 
 export const selectPendingBatches = statement<[], FeedbackBatch>(`${BATCH} WHERE status = 'pending'`);
 

@@ -139,6 +139,25 @@ test('a round that was given up meanwhile writes nothing any more', async () => 
   expect(board.item(idea).body).toBe(OLD);
 });
 
+test('what was written just before the program ended counts, and only for its own document', async () => {
+  const draft = { runId, sourceRef: idea, anchor: { quote: 'Intro', occurrence: 0, bodyHash: 'h' } };
+  await router.apply(1, { op: 'create-comment', ...draft, atype: 'idea-spec', body: 'Say more' });
+  await router.apply(1, { op: 'send-batch', ...draft, atype: 'idea-spec' });
+  const document = { runId, atype: 'arch-design', sourceRef: idea } as const;
+  const { batchId } = await router.apply(1, { op: 'send-batch', ...document });
+  const revision = { ...document, projectId: 1, batchId, gateReviewItemIds: ['gate'] };
+  void runRevisionBatch(revision, {
+    db: board.db,
+    feedbackRouter: { apply: () => new Promise<never>(() => {}) }, // nobody hears of it any more
+    applyTaskChange: (projectId, change) => board.router.applyChange(projectId, change),
+    queryFn: async () => ({ revisedDocument: 'A queue.' }),
+  });
+  await eventually(() => board.item(idea).body).toContain('A queue.');
+  expect(await router.sweepInterruptedBatches()).toBe(1);
+  const comments = router.listComments(runId).map(({ atype, status }) => `${atype} ${status}`);
+  expect(comments.toSorted()).toEqual(['arch-design addressed', 'idea-spec draft']);
+});
+
 test('changes can be asked for only at a gate of the run, for an idea of its own', async () => {
   const refused = { ok: false, error: 'not_parked' };
   board.db.exec(`UPDATE workflow_runs SET status = 'running'`);

@@ -7,7 +7,7 @@ import { findEntityById } from '../backlog/entityTable';
 import type { FeedbackRouter } from '../feedbackRouter';
 import { readReviewItemRow } from '../inbox/reviewItemTable';
 import type { TaskChangeRouter } from '../taskChangeRouter';
-import { findBatch } from './batchTable';
+import { findBatch, revisionOf } from './batchTable';
 import { listComments } from './comments';
 import { composeNewBody } from './revisedBody';
 import { askForRevision, type RevisionQuestion } from './revisionPrompt';
@@ -69,6 +69,7 @@ async function revise(
     entityType: 'idea',
     taskId: sourceRef,
     runId,
+    kind: revisionOf(atype),
     expectedVersion: idea.version,
     fields: { body: composed.body },
   });
