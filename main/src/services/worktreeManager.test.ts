@@ -274,6 +274,14 @@ test.each([
   ]);
 });
 
+test('a worktree can go where nothing can be written, as on a full disk', async () => {
+  const project = await gitProject();
+  const { worktreePath } = await worktrees.createWorktree(project.path, 'fix');
+  mkdirSync(join(project.path, '.git/worktrees/fix/halvoran-removal')); // in the way of the mark
+  await worktrees.removeWorktree(project.path, 'fix');
+  expect(existsSync(worktreePath)).toBe(false);
+});
+
 test('a removal that git has refused is not made up for at the next start', async () => {
   const project = await gitProject();
   const { worktreePath } = await worktrees.createWorktree(project.path, 'fix');

@@ -14,13 +14,17 @@ export function markBegunRemoval(worktreePath: string): string | undefined {
   const [folder = '', shared] = gitFoldersAt(worktreePath);
   if (!shared) return undefined;
   const mark = join(folder, BEGUN_REMOVAL);
-  writeFileSync(mark, worktreePath);
-  return mark;
+  try {
+    writeFileSync(mark, worktreePath);
+    return mark;
+  } catch {
+    return undefined; // a full disk is a reason to remove something
+  }
 }
 
 /** Removals that had begun. The user has agreed to each. */
 export function listBegunRemovals(projectPath: string): string[] {
-  return worktreeFolders(projectPath).flatMap((folder) => textOf(join(folder, BEGUN_REMOVAL)) ?? []);
+  return worktreeFolders(projectPath).flatMap((folder) => textOf(join(folder, BEGUN_REMOVAL)) || []);
 }
 
 /** A landing works in a worktree of its own for a moment; its name tells which process that was. */
