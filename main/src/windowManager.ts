@@ -22,6 +22,7 @@ export interface WindowManagerDeps {
   readSavedWindow: () => Promise<SavedWindowState>;
   /** What listens to each new window before its page is loaded. */
   attach: (window: ShellWindow) => void;
+  /** Once, for the first window. */
   runDeferredStartupWork: () => void;
   /** Ends the servers that only a window can reach. */
   stopPageServers: () => void;
@@ -32,6 +33,7 @@ const CRASH_PAUSE_MS = 10_000;
 /** Opens the main window, and opens it again where the program outlives it. */
 export class WindowManager {
   private lastCrashAt = 0;
+  private hasStarted = false;
   private opening: Promise<ShellWindow> | undefined;
 
   constructor(private readonly deps: WindowManagerDeps) {}
@@ -57,7 +59,8 @@ export class WindowManager {
       // Maximising shows the window, so it must wait for the first paint as well.
       if (saved.maximized) window.maximize();
       window.show();
-      this.deps.runDeferredStartupWork();
+      if (!this.hasStarted) this.deps.runDeferredStartupWork();
+      this.hasStarted = true;
     });
     window.page.on('willFrameNavigate', (navigation) => this.guardNavigation(navigation));
     window.page.on('windowWanted', (url) => this.openInBrowser(url));
