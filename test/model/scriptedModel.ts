@@ -13,8 +13,6 @@ export interface ScriptedAnswer {
   /** Waits this long before the first byte, or between the blocks of a streamed answer. */
   delayMs?: number;
   usage?: { input?: number; output?: number; cacheRead?: number };
-  /** Codex hears the beginning of the text, and then nothing more. */
-  isCutOff?: boolean;
   /** Refuses instead, as the vendor's API does: 429 with "rate_limit_error" and so on. */
   error?: { status: number; type: string; message: string; headers?: Record<string, string> };
 }
@@ -178,7 +176,7 @@ async function playMessages(
 async function playResponses(
   response: ServerResponse,
   _request: ModelRequest,
-  { blocks = [], delayMs = 0, usage = {}, isCutOff }: ScriptedAnswer,
+  { blocks = [], delayMs = 0, usage = {} }: ScriptedAnswer,
   number: number,
 ): Promise<void> {
   const send = eventStream(response);
@@ -207,7 +205,7 @@ async function playResponses(
     send('response.output_item.added', { output_index, item: begun });
     if (block.type === 'text') {
       send('response.output_text.delta', { output_index, item_id: item.id, delta: block.text });
-      if (isCutOff) return;
+      if (block.breaksOff) return;
     }
     send('response.output_item.done', { output_index, item });
   }

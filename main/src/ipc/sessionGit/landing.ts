@@ -113,12 +113,8 @@ export async function followLeftLandings(
       if (hasLanded) await followLanding(deps, session, project, mainBranch);
       else endLanding(db).run(sessionId);
     } catch (error) {
-      logger.warn(
-        `[IPC:git] What follows from the landing of session ${sessionId} is left to the next start`,
-        {
-          error: errorMessage(error),
-        },
-      );
+      const left = `[IPC:git] What follows from the landing of session ${sessionId} is left to the next start`;
+      logger.warn(left, { error: errorMessage(error) });
     }
   }
 }

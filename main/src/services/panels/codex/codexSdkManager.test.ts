@@ -259,7 +259,7 @@ test('a used-up limit ends the turn once, in words', async () => {
 });
 
 test('a Codex that somebody has killed says so, in words, after those that it was writing', async () => {
-  const codex = await codexLane(() => ({ blocks: [{ type: 'text', text: 'I water the' }], isCutOff: true }));
+  const codex = await codexLane(() => [{ type: 'text', text: 'I water the', breaksOff: true }]);
   const outcome = codex.chat('Work').catch(String);
   await eventually(() => JSON.stringify(codex.events.output ?? [])).toContain('I water the');
   for (const pid of pids(codex)) process.kill(pid, 'SIGKILL');
