@@ -27,3 +27,21 @@ test('a session in a terminal opens idle, asks in the inbox, and rests after its
   await respond.mutate({ approvalId, decision: { behavior: 'allow' } });
   await eventually(status).toBe('completed_unviewed');
 });
+
+test('what a person marks in a terminal stays marked, and can go to the agent', async () => {
+  const { page } = await agentAtWork(() => 'It grows.');
+  await page.reload(); // which learns of the session
+  await page.getByRole('navigation', { name: 'Sessions' }).getByText('grow-tea').click();
+  await page.getByPlaceholder(/^Message/).waitFor();
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('New terminal');
+  await page.getByRole('option', { name: 'New terminal' }).first().waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByRole('textbox', { name: /^Terminal/ }).waitFor();
+  await page.keyboard.type('clear; echo oolong-tea\n');
+  await page.locator('.xterm-rows > :first-child', { hasText: 'oolong-tea' }).waitFor();
+  await page.locator('.xterm-screen').dblclick({ position: { x: 20, y: 8 } });
+  await page.getByText('1 line selected').waitFor();
+  await page.keyboard.press('Control+Shift+a');
+  await eventually(() => page.getByPlaceholder(/^Message/).inputValue()).toContain('oolong-tea');
+});
