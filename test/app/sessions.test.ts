@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
@@ -135,7 +135,7 @@ test('a tab that is closed gives its place to its neighbour, and those of the se
 test('what a session was to begin with is there again when the page ends before an agent has it', async () => {
   const { page, projectPath } = await agentAtWork(() => 'Sown.');
   const hook = join(projectPath, '.git/hooks/post-checkout'); // runs while the session's worktree is made
-  writeFileSync(hook, '#!/bin/sh\nsleep 4\n', { mode: 0o755 });
+  writeFileSync(hook, `#!/bin/sh\nwhile [ -e '${hook}' ]; do sleep 0.1; done\n`, { mode: 0o755 });
   const words = page.getByRole('dialog', { name: 'Start something new' }).getByRole('textbox').first();
   await page.keyboard.press('Control+n');
   await words.fill('Sow the tea');
@@ -145,4 +145,5 @@ test('what a session was to begin with is there again when the page ends before 
   await page.getByRole('button', { name: 'Start something new' }).first().waitFor();
   await page.keyboard.press('Control+n');
   await eventually(() => words.inputValue()).toBe('Sow the tea');
+  rmSync(hook);
 });
