@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { remembered } from '../data/remembered';
 import { countUse } from '../data/requests';
 import { useValue } from '../data/store';
-import { type Journey, leaveItem, type Place, toggleView, walkBack, walkTo } from './place';
+import { type Journey, leaveItem, type Place, returnTo, toggleView, walkBack, walkTo } from './place';
 
 const placeSchema = z.object({ view: z.string(), item: z.string().optional(), tab: z.string().optional() });
 const journeySchema = z.object({ current: placeSchema.optional(), before: z.array(placeSchema) });
@@ -11,6 +11,7 @@ const journeySchema = z.object({ current: placeSchema.optional(), before: z.arra
 export const journey = remembered<Journey>('journey', journeySchema, { before: [] });
 
 export const goTo = (place: Place): void => journey.update((current) => walkTo(current, place));
+export const goBackTo = (place: Place): void => journey.update((current) => returnTo(current, place));
 export const goBack = (): void => journey.update(walkBack);
 export const leave = (item: string): void => journey.update((current) => leaveItem(current, item));
 /** Opens the view; from within it, returns to where one was. */

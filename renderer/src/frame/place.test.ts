@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type Journey, leaveItem, toggleView, walkBack, walkTo } from './place';
+import { type Journey, leaveItem, returnTo, toggleView, walkBack, walkTo } from './place';
 
 const session = { view: 'session', item: 'a', tab: 'chat' };
 const diff = { ...session, tab: 'diff' };
@@ -12,6 +12,13 @@ test('a view opened by its key gives way again to where one was, tab included', 
   journey = toggleView(journey, 'backlog');
   expect(journey).toEqual({ current: diff, before: [] });
   expect(walkBack(journey).current).toEqual(diff);
+});
+
+test('a session is found again as it was left, and opened anew from within', () => {
+  const other = { view: 'session', item: 'b' };
+  const journey = returnTo(walkTo({ current: diff, before: [] }, other), { view: 'session', item: 'a' });
+  expect(journey.current).toEqual(diff);
+  expect(returnTo(journey, { view: 'session', item: 'a' }).current?.tab).toBeUndefined();
 });
 
 test('a session that goes is never led back to', () => {

@@ -25,6 +25,13 @@ export function walkTo({ current, before }: Journey, place: Place): Journey {
   return { current: place, before: steps.slice(-REMEMBERED_STEPS) };
 }
 
+/** To a screen as it was left, with the tab that was open there. Whoever is there already asks for its first one. */
+export function returnTo(journey: Journey, place: Place): Journey {
+  const isSame = (other: Place) => screenOf(other) === screenOf(place);
+  const isThere = journey.current !== undefined && isSame(journey.current);
+  return walkTo(journey, (isThere ? undefined : journey.before.findLast(isSame)) ?? place);
+}
+
 export function walkBack({ current, before }: Journey): Journey {
   return { current: before.at(-1) ?? current, before: before.slice(0, -1) };
 }

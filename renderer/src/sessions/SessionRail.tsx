@@ -19,7 +19,7 @@ import { RunDoing } from '../runs/RunDoing';
 import { useSessionRuns, withRun } from '../runs/useSessionRuns';
 import { useActivity } from './activity';
 import { CleanUps } from './CleanUps';
-import { askingSessions } from './findSessions';
+import { askingSessions, openSession } from './findSessions';
 import { useGitStatus } from './gitStatus';
 import { inOwnOrder, useOwnPlace } from './ownOrder';
 import { groupSessions, isBusy, isCutOff, isUnread, keepPlaces, markOf, type RailGroups } from './railGroups';
@@ -125,7 +125,7 @@ function SessionItem({ session: placed }: { session: Session }) {
       drag={useOwnPlace(session)}
       isOpen={usePart(journey, ({ current }) => current?.item === id)}
       isUnseen={isUnread(session)}
-      onOpen={() => goTo({ view: 'session', item: id })}
+      onOpen={() => openSession(session)}
     />
   );
 }
@@ -153,19 +153,22 @@ export function SessionKeys() {
   const { waiting, front } = useAsks();
   const { running, idle } = useRailGroups();
   useEffect(() => askingSessions.set(new Set(waiting.flatMap(({ place }) => place.item ?? []))), [waiting]);
-  const places = [
-    ...firstOfEach(waiting, front)
-      .slice(0, NAMED_IN_RAIL)
-      .map(({ place }) => place),
-    ...[...running, ...idle].map(({ id }) => ({ view: 'session', item: id })),
+  const asked = firstOfEach(waiting, front).slice(0, NAMED_IN_RAIL);
+  const ways = [
+    ...asked.map(
+      ({ place }) =>
+        () =>
+          goTo(place),
+    ),
+    ...[...running, ...idle].map((session) => () => openSession(session)),
   ];
   useActions(
-    places.slice(0, NUMBERED).map((place, index) => ({
+    ways.slice(0, NUMBERED).map((run, index) => ({
       id: `session.number.${index + 1}`,
       label: `Go to session ${index + 1}`,
       keys: `mod+${index + 1}`,
       isOnlyKey: true,
-      run: () => goTo(place),
+      run,
     })),
   );
   return null;

@@ -4,13 +4,19 @@ import type { Session } from '../../../shared/types/session';
 import { soughtWords } from '../chat/Finder';
 import { mainProcess } from '../data/mainProcess';
 import { Value } from '../data/store';
-import { goTo, journey } from '../frame/journey';
+import { goBackTo, goTo, journey } from '../frame/journey';
 import { type Finding, matching } from '../overlays/palette/findings';
-import { isBusy, markOf } from './railGroups';
+import { isBusy, isUnread, markOf } from './railGroups';
 import { currentSessions } from './sessionStore';
 
 /** Those that wait for the person. */
 export const askingSessions = new Value<ReadonlySet<string>>(new Set());
+
+/** As one left it, unless its chat has something new. */
+export function openSession(session: Session): void {
+  const hasNews = askingSessions.get().has(session.id) || isUnread(session);
+  (hasNews ? goTo : goBackTo)({ view: 'session', item: session.id });
+}
 
 const findingOf = (session: Session): Finding => {
   const isAsking = askingSessions.get().has(session.id);
@@ -20,7 +26,7 @@ const findingOf = (session: Session): Finding => {
     mark: isAsking ? 'ask' : markOf(session),
     title: session.name,
     about: isAsking ? `${agent} needs you` : isBusy(session) ? `${agent} is at work` : agent,
-    open: () => goTo({ view: 'session', item: session.id }),
+    open: () => openSession(session),
   };
 };
 
