@@ -48,6 +48,7 @@ test('what comes in during a turn follows as one message, whatever goes wrong on
   expect(codex.spawns).toHaveLength(1);
   codex.refusal = undefined;
   await say('Go on');
+  expect(codex.spawns[1]?.history).toEqual(['user: Plant tea', 'assistant: It grows.']); // it has no conversation
   codex.endTurn(panelId, 1);
   await eventually(() => codex.spawns.length).toBe(3);
   expect(await waiting()).toEqual([]);

@@ -3,6 +3,7 @@ import { withoutAbsent } from '../../../../shared/utils/withoutAbsent';
 import type { DbSession } from '../../database';
 import { AgentInvocationStore } from '../../orchestrator/agentInvocationStore';
 import type { AbstractCliManager } from '../../services/panels/cli/AbstractCliManager';
+import { spokenBefore } from '../../services/panels/cli/earlierTalk';
 import { laneArguments } from '../../services/panels/laneArguments';
 import { type ChatAtWork, type ChatServices, laneOfPanel, readTurnSettings } from './chatServices';
 
@@ -23,6 +24,7 @@ export type LaunchTurn = (
 
 /** The turn as a spawn of its own, which goes on with the panel's last conversation. */
 export const spawnTurn: LaunchTurn = (services, manager, { panel, session, prompt, model, briefing }) => {
+  const { sessionManager } = services;
   const runId = services.chatSentinelProvider(session.id);
   const { model: settled, reasoningEffort } = readTurnSettings(services, panel, { model });
   // Of the panel, not of the run: all chats of a session share that.
@@ -39,6 +41,9 @@ export const spawnTurn: LaunchTurn = (services, manager, { panel, session, promp
     reasoningEffort,
     systemPromptAppend: briefing,
     resumeSessionId: earlier?.externalSessionId,
+    history: earlier
+      ? undefined
+      : spokenBefore(prompt, sessionManager.getPanelConversationMessages(panel.id)),
   };
   return manager.spawnCliProcess(withoutAbsent(spawn));
 };

@@ -17,6 +17,7 @@ import type {
   CliProcessEntry,
   CliSpawnOutcome,
 } from '../cli/AbstractCliManager';
+import { withEarlierTalk } from '../cli/earlierTalk';
 import { endedEarly } from '../cli/failureTexts';
 import type { OptionsFingerprint } from '../cli/optionsFingerprint';
 import { type EndOfRest, PREPARED_REST_MS, RestingProcesses } from '../cli/restingProcesses';
@@ -506,18 +507,9 @@ function inPlainWords(error: unknown): unknown {
   return new Error(endedEarly('Claude', lastWords), { cause: error });
 }
 
-/** Characters of earlier talk that a new conversation is told. */
-const HISTORY_LENGTH = 50_000;
-
 /** An agent that remembers nothing of the conversation is told what was said. */
-function promptFor(
-  { conversationId, options }: SdkRun,
-  { prompt, history = [] }: ClaudeSpawnOptions,
-): string {
-  if (conversationId || options.resume || history.length === 0) return prompt;
-  const said = history.join('\n\n').slice(-HISTORY_LENGTH);
-  return `This is what was said in this conversation before:\n\n${said}\n\nThe next message:\n\n${prompt}`;
-}
+const promptFor = ({ conversationId, options }: SdkRun, spawn: ClaudeSpawnOptions): string =>
+  conversationId || options.resume ? spawn.prompt : withEarlierTalk(spawn);
 
 /** The process had ended already when it was given the turn. */
 function isUnheard({ turn, isEnding }: SdkRun): boolean {

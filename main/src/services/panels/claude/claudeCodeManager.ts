@@ -21,6 +21,7 @@ import {
   type CliSpawnOutcome,
   type FastModeStateNotice,
 } from '../cli/AbstractCliManager';
+import { spokenBefore } from '../cli/earlierTalk';
 import type { OptionsFingerprint } from '../cli/optionsFingerprint';
 import { isWarmSdkEnabled } from '../cli/warmSwitch';
 import type { LaneStart } from '../laneArguments';
@@ -673,11 +674,4 @@ export class ClaudeCodeManager
     if (!configured) return 'claude executable not found in PATH';
     return `the configured claude executable ${configured} cannot be run`;
   }
-}
-
-/** The chat so far, without the message that is about to be sent. */
-function spokenBefore(prompt: string, history: readonly HistoryItem[]): string[] {
-  const last = history.at(-1);
-  const earlier = last?.message_type === 'user' && last.content === prompt ? history.slice(0, -1) : history;
-  return earlier.map(({ message_type, content }) => `${message_type}: ${content}`);
 }

@@ -10,10 +10,7 @@ import type { OpenAsks } from './openAsks';
 import type { SpawnIdentity } from './spawnIdentity';
 import type { MessageId, PromptInput } from './streamingPromptInput';
 
-export interface ClaudeSpawnOptions extends CliSpawnOptions {
-  /** What was said before, for an agent that remembers nothing of it. */
-  history?: readonly string[];
-}
+export type ClaudeSpawnOptions = CliSpawnOptions;
 
 /** Each state holds what there is in it and nowhere else. */
 export type ProcessState =

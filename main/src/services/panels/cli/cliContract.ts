@@ -31,6 +31,8 @@ export interface CliSpawnOptions {
   isResume?: boolean;
   /** Goes on with this conversation, by the agent's own id of it. */
   resumeSessionId?: string;
+  /** What was said in the chat, for an agent that has no conversation to go on with. */
+  history?: readonly string[];
   /** Goes on with the latest conversation of the worktree, where a terminal agent can. */
   isContinue?: boolean;
   systemPromptAppend?: string;

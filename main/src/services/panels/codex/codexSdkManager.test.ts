@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { signInToCodex } from '../../../../../test/agents';
 import { type CodexLane, codexLane } from '../../../../../test/agents/codexLane';
 import { eventually, isRunning } from '../../../../../test/builders';
 import {
@@ -314,7 +315,7 @@ test('an isolated agent has the tools of the system and no others', async () => 
   ]);
 });
 
-test('without a sign-in the chat says what to do', async () => {
+test('without a sign-in the chat says what to do, and after it Codex hears what was said before', async () => {
   const codex = await codexLane(() => 'Hello.');
   rmSync(join(codex.home, '.codex/auth.json'));
   await expect(codex.chat('Hi')).rejects.toThrow('Codex requires a ChatGPT login. Run `codex login`');
@@ -323,6 +324,9 @@ test('without a sign-in the chat says what to do', async () => {
     runtime: { found: true },
   });
   expect(results(codex)).toHaveLength(1);
+  signInToCodex(codex.model.url, codex.home);
+  await codex.chat('Go on', { history: ['user: Hi'] });
+  expect(lastRequest(codex.model)).toMatch(/user: Hi.*Go on/);
 });
 
 test('Codex tells who is signed in and which models it has', async () => {

@@ -13,6 +13,7 @@ import { AgentInvocationStore } from '../../../orchestrator/agentInvocationStore
 import { errorMessage } from '../../../utils/errorMessage';
 import { displayAgentModelSelection } from '../agentModelContext';
 import type { AgentEventsSink, CliSpawnOutcome } from '../cli/AbstractCliManager';
+import { withEarlierTalk } from '../cli/earlierTalk';
 import { endedEarly } from '../cli/failureTexts';
 import { speakerOf } from '../cli/turnLaneManager';
 import { AppServerEndedError, AppServerExitedError } from './appServer/errors';
@@ -170,7 +171,10 @@ export class CodexTurn implements BoundTurn {
     });
     this.owner = owner;
     entry.usage.bindOwner(owner);
-    const { turnId } = await entry.session.startTurn(options.prompt, buildCodexAppServerTurnOptions(spawn));
+    const { turnId } = await entry.session.startTurn(
+      withEarlierTalk(options),
+      buildCodexAppServerTurnOptions(spawn),
+    );
     owner.codexTurnId = turnId;
     invocation?.captureTurn(threadId, turnId);
   }

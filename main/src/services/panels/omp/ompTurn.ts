@@ -5,6 +5,7 @@ import { errorMessage } from '../../../utils/errorMessage';
 import { within } from '../../../utils/within';
 import { displayAgentModelSelection } from '../agentModelContext';
 import type { CliSpawnOutcome } from '../cli/AbstractCliManager';
+import { withEarlierTalk } from '../cli/earlierTalk';
 import type { LaneTurn } from '../cli/turnLaneManager';
 import { TurnTranscript } from '../cli/turnTranscript';
 import type { BoundTurn, OmpSession } from './ompSession';
@@ -99,7 +100,7 @@ export class OmpTurn implements LaneTurn, BoundTurn {
     if (isNew) this.introduce();
     if (session.sessionFile) captureConversation(session.sessionFile);
     this.projector = this.createProjector();
-    const outcome = await this.runTurnWithTimeout(options.prompt);
+    const outcome = await this.runTurnWithTimeout(withEarlierTalk(options));
     if (this.isStopped) return undefined;
     if (outcome.completion === 'agent_end' && (this.causeOfEnd || turnFailed(outcome.agentEnd))) {
       throw new Error(failureTextIn(outcome.agentEnd) ?? 'OMP ended the turn without saying why');
