@@ -85,6 +85,7 @@ export function LandingAside({ session }: { session: Session }) {
         target={target}
         message={message}
         uncommittedCount={changes?.uncommitted.length ?? 0}
+        hasCommits={standing.commitCount !== 0}
         isOpen={isPullRequestOpen}
         onClose={() => openPullRequest(false)}
       />

@@ -20,6 +20,7 @@ interface PullRequestDialogProps {
   message: string;
   /** They stay out of it. */
   uncommittedCount: number;
+  hasCommits: boolean;
   isOpen: boolean;
   onClose: () => void;
 }
@@ -35,6 +36,8 @@ export function PullRequestDialog({ isOpen, onClose, ...request }: PullRequestDi
 
 const NOT_TAKEN = 'The remote did not take the branch. Nothing has changed.';
 
+const EMPTY = 'Nothing is committed yet, so it would be empty.';
+
 const wordsSchema = z.object({ title: z.string(), body: z.string() });
 
 type Progress =
@@ -49,6 +52,7 @@ function Request({
   target,
   message,
   uncommittedCount,
+  hasCommits,
   onClose,
 }: Omit<PullRequestDialogProps, 'isOpen'>) {
   const [firstLine = '', ...rest] = message.split('\n');
@@ -73,6 +77,7 @@ function Request({
   };
   const whyNot = () => {
     if (progress.kind === 'pushing') return 'The branch is on its way.';
+    if (!hasCommits) return EMPTY;
     return title.trim() ? undefined : 'It needs a title.';
   };
   const isOnItsPage = progress.kind === 'pushed' && progress.page !== undefined;
@@ -102,7 +107,10 @@ function Request({
       </div>
       <footer className="dialog-foot">
         <span className="grow dim">
-          {uncommittedCount > 0 && `${counted(uncommittedCount, 'file')} not committed, and not part of it.`}
+          {hasCommits
+            ? uncommittedCount > 0 &&
+              `${counted(uncommittedCount, 'file')} not committed, and not part of it.`
+            : EMPTY}
         </span>
         {isOnItsPage ? (
           <Button key="done" look="main" autoFocus onClick={onClose}>
