@@ -62,11 +62,13 @@ test('a shell that hangs may clean up before it is ended', async () => {
 });
 
 test('nobody waits for a shell that cleans up once it has told its PATH, and it ends by itself', async () => {
-  const lock = join(temporaryFolder(), 'lock');
+  const [lock, go] = ['lock', 'go'].map((name) => join(temporaryFolder(), name)) as [string, string];
   writeFileSync(lock, '');
-  writeFileSync(startFile(), `trap 'sleep 1; rm "${lock}"' EXIT\nexport PATH="/opt/mine:$PATH"\n`);
-  expect(await askLoginShell(30_000)).toMatch(/^\/opt\/mine:/);
+  const cleanUp = `until [ -e "${go}" ]; do sleep 0.1; done; rm "${lock}"`;
+  writeFileSync(startFile(), `trap '${cleanUp}' EXIT\nexport PATH="/opt/mine:$PATH"\n`);
+  expect(await askLoginShell(10_000)).toMatch(/^\/opt\/mine:/);
   expect(existsSync(lock)).toBe(true);
+  writeFileSync(go, '');
   await eventually(() => existsSync(lock)).toBe(false);
 });
 
