@@ -60,7 +60,7 @@ test('an agent that was started ahead takes the message with what is chosen by t
   const codex = await codexLane(() => 'Noted.');
   const { db, manager, model, session, chatRunId } = codex;
   const chat = { panelId: 'panel', sessionId: session.id, worktreePath: session.worktree_path };
-  await manager.prepareChat(chat);
+  await Promise.all([manager.prepareChat(chat), manager.prepareChat(chat)]);
   await manager.prepareChat(chat); // the person is still typing
   const [ahead, ...others] = pids(codex);
   const traces = db.prepare('SELECT * FROM raw_events WHERE run_id = ?').all(chatRunId);

@@ -6,6 +6,7 @@ import { resolveRunDeployableAgents } from '../../../orchestrator/agents';
 import { isFolderTrusted } from '../../../orchestrator/permissionRules';
 import { rerollRunUsage } from '../../../orchestrator/runs/usage/runUsageRollup';
 import { errorMessage } from '../../../utils/errorMessage';
+import { withLock } from '../../../utils/mutex';
 import { shellPathKnown } from '../../../utils/shellPath';
 import type { Environment } from '../../../utils/spawnMarker';
 import type { ConfigManager } from '../../configManager';
@@ -112,7 +113,11 @@ export class CodexSdkManager
    * Starts the process of a chat while its person is still typing. The conversation begins, or goes on, only with the
    * message, and so with everything that is chosen by then.
    */
-  async prepareChat({ panelId, sessionId, worktreePath }: ChatToPrepare): Promise<void> {
+  prepareChat(chat: ChatToPrepare): Promise<void> {
+    return withLock(`codex-ahead-${chat.panelId}`, () => this.startAhead(chat));
+  }
+
+  private async startAhead({ panelId, sessionId, worktreePath }: ChatToPrepare): Promise<void> {
     const runId = this.sessionManager.getDbSession(sessionId)?.chat_run_id;
     if (!runId || !isWarmSdkEnabled()) return;
     const prepared = this.children.preparedFor(panelId);
