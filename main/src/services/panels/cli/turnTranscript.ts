@@ -33,11 +33,19 @@ export interface TurnTranscriptOptions {
   logger: LoggerLike;
 }
 
+/** A piece of a text that is being written, or with nothing in it the beginning of one. */
+export interface LiveText {
+  type: 'stream_event';
+  event: { type: string; delta?: { type: 'text_delta'; text: string } };
+}
+
 /** What one turn says: stored under its run first, then told to the manager's listeners. */
 export class TurnTranscript {
   private readonly startedAtMs = Date.now();
   private readonly router = new EventRouter<PersistedEvent>();
   private readonly sink: AgentEventsSink;
+  /** What the agent is writing. It comes whole, but not when the turn ends before. */
+  private unfinishedText = '';
 
   constructor(private readonly deps: TurnTranscriptOptions) {
     const { options, db, logger, identity } = deps;
@@ -46,10 +54,19 @@ export class TurnTranscript {
   }
 
   close(): void {
+    this.keepUnfinished();
     this.sink.dispose(this.deps.identity.runId);
   }
 
+  /** Worth nothing once the text has come whole. */
+  write(live: LiveText): void {
+    const { delta } = live.event;
+    this.unfinishedText = delta ? this.unfinishedText + delta.text : '';
+    this.deps.onOutput(live);
+  }
+
   emit(event: AgentStreamEvent): void {
+    if (event.type === 'agent_message' && event.role === 'assistant') this.unfinishedText = '';
     const { identity, options, onOutput, db, logger } = this.deps;
     const speaker = speakerOf(identity, options);
     writeTogether(db, logger, () => {
@@ -86,6 +103,7 @@ export class TurnTranscript {
     usage?: AgentTokenUsage;
     conversationId?: string | null;
   }): void {
+    this.keepUnfinished();
     const { answer, failure, costUsd, usage, conversationId } = turn;
     const is_error = failure !== undefined;
     const event: AgentResultEvent = {
@@ -102,6 +120,17 @@ export class TurnTranscript {
       external_session_id: conversationId ?? undefined,
     };
     this.emit(withoutAbsent(event));
+  }
+
+  private keepUnfinished(): void {
+    const { unfinishedText: text } = this;
+    if (!text) return;
+    this.emit({
+      type: 'agent_message',
+      ...this.deps.source,
+      role: 'assistant',
+      content: [{ type: 'text', text }],
+    });
   }
 
   /** Notes the turn and, once it is known, the conversation, by which the next turn goes on. */

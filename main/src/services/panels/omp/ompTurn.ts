@@ -78,7 +78,7 @@ export class OmpTurn implements LaneTurn, BoundTurn {
   follow(event: OmpEvent): void {
     if (this.isStopped) return;
     const live = liveTextOf(event);
-    if (live) this.deps.onOutput(live);
+    if (live) this.transcript.write(live);
     for (const projected of this.projector.project(event)) {
       if (projected.type !== 'agent_result') this.transcript.emit(projected); // the end of the turn knows more
     }

@@ -51,7 +51,7 @@ test('a fault of the model fails the turn, a busy one is tried again, and a stop
   let isBusy = true;
   const lane = await piLane(({ body }) => {
     const said = JSON.stringify(body.messages?.at(-1));
-    if (said.includes('Wait')) return { delayMs: 60_000 };
+    if (said.includes('Wait')) return [{ type: 'text', text: 'I water the', breaksOff: true }];
     if (said.includes('Fail')) {
       return { error: { status: 400, type: 'invalid_request_error', message: 'The tea is cold.' } };
     }
@@ -64,9 +64,12 @@ test('a fault of the model fails the turn, a busy one is tried again, and a stop
   expect(selectRunTurns(lane.db, lane.chatRunId)).toMatchObject([ofStep]);
   await expect(lane.chat('Fail')).rejects.toThrow('The tea is cold.');
   const waiting = lane.chat('Wait');
-  await vi.waitFor(() => expect(JSON.stringify(lane.model.requests.at(-1))).toContain('Wait'), 20_000);
+  await vi.waitFor(() => expect(JSON.stringify(lane.events.output)).toContain('I water the'), 20_000);
   await lane.manager.stopPanel('panel');
   expect(await waiting).toBeUndefined();
+  const said = lane.events.output?.map(({ data }) => data as { type: string });
+  const unfinished = { message: { content: [{ type: 'text', text: 'I water the' }] } };
+  expect(said?.findLast(({ type }) => type === 'assistant')).toMatchObject(unfinished);
 });
 
 test.each([

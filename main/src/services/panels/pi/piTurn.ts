@@ -30,7 +30,7 @@ export class PiTurn implements LaneTurn {
   constructor(
     private readonly spawn: PiSpawn,
     private readonly agent: PiProcess,
-    private readonly deps: { db: DatabaseLike; onOutput: (data: unknown) => void; logger: LoggerLike },
+    deps: { db: DatabaseLike; onOutput: (data: unknown) => void; logger: LoggerLike },
   ) {
     const { identity, options } = spawn;
     this.transcript = new TurnTranscript({ ...deps, source: PI_EVENT_SOURCE, identity, options });
@@ -72,7 +72,7 @@ export class PiTurn implements LaneTurn {
     if (this.isStopped) return;
     if (event.type === 'agent_end' && isTerminalAgentEnd(event)) this.agentEnd ??= event;
     const live = liveTextOf(event);
-    if (live) this.deps.onOutput(live);
+    if (live) this.transcript.write(live);
     // Its own bookkeeping has frames that OMP lacks.
     if (event.type === OMP_UNKNOWN) return;
     for (const projected of this.projector.project(event)) {

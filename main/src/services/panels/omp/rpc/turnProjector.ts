@@ -6,6 +6,7 @@ import type {
   AgentTokenUsage,
 } from '../../../../../../shared/streamParser/agentStreamEvent';
 import { withoutAbsent } from '../../../../../../shared/utils/withoutAbsent';
+import type { LiveText } from '../../cli/turnTranscript';
 import {
   isTerminalAgentEnd,
   OMP_UNKNOWN,
@@ -102,7 +103,7 @@ export function projectOmpEvent(
  * The pieces of a message while it is written, in the frames by which the page shows them. They are worth nothing
  * once the message has come whole.
  */
-export function liveTextOf(event: OmpEvent): { type: 'stream_event'; event: object } | undefined {
+export function liveTextOf(event: OmpEvent): LiveText | undefined {
   if (event.type !== 'message_update') return undefined;
   const { type, delta } = event.assistantMessageEvent ?? {};
   if (type === 'text_start') return { type: 'stream_event', event: { type: 'content_block_start' } };
