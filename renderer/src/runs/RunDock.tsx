@@ -5,7 +5,7 @@ import { useTranscript } from '../chat/useTranscript';
 import { Composer } from '../components/chat/Composer';
 import { QueuedMessage } from '../components/chat/QueuedMessage';
 import { mainProcess } from '../data/mainProcess';
-import { draftOf, useDraft } from '../data/useDraft';
+import { putBack, useDraft } from '../data/useDraft';
 import { steer } from './runActions';
 import { isRunAtWork } from './runInWords';
 import { runTalk } from './runTalk';
@@ -14,10 +14,8 @@ import { useQueuedInput } from './useQueuedInput';
 const { runs } = mainProcess;
 
 /** Puts what no agent has heard in front of what the person has written since. */
-function giveBack(runId: string, texts: readonly string[]): void {
-  const draft = draftOf(`run:${runId}`);
-  draft.set([...texts, draft.get()].filter(Boolean).join('\n\n'));
-}
+const giveBack = (runId: string, texts: readonly string[]): void =>
+  putBack(`run:${runId}`, texts.join('\n\n'));
 
 /** Where the person writes to the agent that leads a run. */
 export function RunDock({ run, onSend }: { run: WorkflowRunRow; onSend: () => void }) {

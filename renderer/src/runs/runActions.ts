@@ -16,7 +16,7 @@ import { mainProcess } from '../data/mainProcess';
 import { NO_OP_SENTENCES } from '../data/refusals';
 import { attempt, showToast } from '../overlays/toastMessages';
 import type { LastWordOn } from './LastWord';
-import { isRejected, isWalked } from './runInWords';
+import { isAtEnd } from './runInWords';
 import { openRunStart } from './starting/runRequest';
 
 const { runs } = mainProcess;
@@ -122,8 +122,7 @@ export function useRunActions(
     const resume = () => steer(() => runs.resume.mutate({ runId }));
     return { first: { id: 'runs.resume', label: 'Go on', icon: Play, run: resume }, others };
   }
-  const isResting = isWalked(state) || isRejected(state);
-  const canPause = substrate === 'sdk' && allowedSourcesFor('paused').includes(status) && !isResting;
+  const canPause = substrate === 'sdk' && allowedSourcesFor('paused').includes(status) && !isAtEnd(state);
   const pause = () => steer(() => runs.pause.mutate({ runId }));
   return {
     ...(canPause && { first: { id: 'runs.pause', label: 'Pause', icon: Pause, run: pause } }),

@@ -62,6 +62,9 @@ export const isWalked = ({ stepStates }: RunPhaseState): boolean =>
 export const isRejected = ({ stepStates }: RunPhaseState): boolean =>
   stepStates.some(({ status }) => status === 'rejected');
 
+/** Without a person, nothing more happens in it. */
+export const isAtEnd = (state: RunPhaseState): boolean => isWalked(state) || isRejected(state);
+
 const STEP_MARKS: Record<StepState['status'], InWords> = {
   pending: { mark: 'wait', words: 'To come' },
   running: { mark: 'run', words: 'At work' },

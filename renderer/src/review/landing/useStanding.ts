@@ -7,6 +7,7 @@ import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
 import { useAsks } from '../../asks/useAsks';
 import { fromSubscription, mainProcess, queries } from '../../data/mainProcess';
 import { useLiveQuery } from '../../data/useLiveQuery';
+import { isAtEnd } from '../../runs/runInWords';
 import { useGitStatus } from '../../sessions/gitStatus';
 import { hasAgentAtWork } from '../../sessions/railGroups';
 import { CHAT_TAB } from '../../sessions/useChats';
@@ -83,10 +84,10 @@ function useRun({ runId }: Session): RunPhaseState | undefined {
 
 const WAITING: readonly RunStatus[] = ['awaiting_review', 'awaiting_input', 'paused'];
 
-/** Nothing for a run that has done all its steps and only rests. */
-function stepThatWaits({ status, currentStepId, stepStates }: RunPhaseState): Standing['waitingStep'] {
-  const isOver = stepStates.every((step) => step.status !== 'pending' && step.status !== 'running');
-  if (isOver || !WAITING.includes(status)) return undefined;
+/** Nothing for a run that only rests. */
+function stepThatWaits(run: RunPhaseState): Standing['waitingStep'] {
+  const { status, currentStepId, stepStates } = run;
+  if (isAtEnd(run) || !WAITING.includes(status)) return undefined;
   const index = stepStates.findIndex(({ stepId }) => stepId === currentStepId);
   return { number: index + 1, count: stepStates.length };
 }
