@@ -41,7 +41,7 @@ export function SignIn({ purpose }: SignInProps) {
   if (display === 'signing_in') return <SigningIn account={account} />;
   const isLocked = display === 'locked' || display === 'secrets_unavailable';
   return (
-    <div className="who">
+    <div className="cloud-account">
       <p className="mid">{(display === 'signed_out' && purpose) || ABOUT[display]}</p>
       {isLocked && (
         <Button isSmall onClick={() => unlock()}>
@@ -105,7 +105,7 @@ function SigningIn({ account: { signIn } }: { account: Known }) {
     if (!opened) showToast({ text: 'No browser opened.' });
   };
   return (
-    <div className="who" role="status">
+    <div className="cloud-account" role="status">
       <p className="mid">Go on in your browser. It waits for {counted(minutes, 'minute')} more.</p>
       <div className="row-x">
         <Button isSmall onClick={() => attempt(reopen)}>
@@ -121,7 +121,7 @@ function SigningIn({ account: { signIn } }: { account: Known }) {
 
 function SignedIn({ account: { account, lastError, originMismatch, configuredOrigin } }: { account: Known }) {
   return (
-    <div className="who">
+    <div className="cloud-account">
       <b>{account?.displayLogin ?? 'Signed in'}</b>
       <p className="mid">The sign-in is kept in this computer’s keychain.</p>
       {lastError && (
