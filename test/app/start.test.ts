@@ -127,6 +127,25 @@ test('what is typed before the page is there goes into the field that it opens',
   expect(await field.inputValue()).toBe('');
 });
 
+test('a message that a hanging program did not take before it was killed is back in its field', async () => {
+  const { databaseService, addSession } = await workspace();
+  await addSession('fix-login');
+  const { name } = databaseService.getDb();
+  databaseService.close();
+  const start = async () => {
+    const app = await startApp({ dataDirectory: dirname(name) });
+    await app.page.getByRole('navigation', { name: 'Sessions' }).getByText('fix-login').click();
+    return { app, field: app.page.getByPlaceholder(/^Message/) };
+  };
+  const { app, field } = await start();
+  await field.fill('Tea');
+  app.pause();
+  await field.press('Enter');
+  await eventually(() => field.inputValue()).toBe('');
+  await app.kill();
+  expect(await (await start()).field.inputValue()).toBe('Tea');
+});
+
 test('nothing flashes up before the first steps', async () => {
   const { page } = await startApp();
   const firstSteps = page.getByRole('dialog', { name: 'First steps' });

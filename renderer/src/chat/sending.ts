@@ -9,10 +9,15 @@ import { readPanels } from '../sessions/panels';
 export const draftKeyOf = (panelId: string): string => `chat:${panelId}`;
 
 /** The agent gets it now or, while it is at work, when its turn is over. Rejects when nobody will read it. */
-export async function sendToChat(panelId: string, text: string): Promise<MessageDelivery> {
+export function sendToChat(panelId: string, text: string): Promise<MessageDelivery> {
   const pendingId = crypto.randomUUID();
   preparedAt.delete(panelId);
-  return requests.panels.continue(panelId, text, undefined, undefined, pendingId);
+  return keepUntilSent(draftKeyOf(panelId), text, (onSend) => {
+    const delivery = requests.panels.continue(panelId, text, undefined, undefined, pendingId);
+    // Requests are taken up in their order: whoever answers this one has stored the message.
+    requests.panels.listQueuedInput(panelId).then(onSend, () => {});
+    return delivery;
+  });
 }
 
 /** An agent that was started ahead waits longer than this for its message. */
