@@ -12,7 +12,7 @@ export interface Download {
   refuse(): void;
 }
 
-interface BeginningDownload {
+export interface BeginningDownload {
   guid: string;
   suggestedFilename: string;
 }

@@ -1,7 +1,7 @@
 import type { PastedText } from '../../../shared/types/webViewer';
 import type { BrowserProcess, PageTarget } from './browserProcess';
 import { type DevToolsSession, whileItLasts } from './devToolsPipe';
-import { type Download, downloadOf } from './downloads';
+import { type BeginningDownload, type Download, downloadOf } from './downloads';
 import { type EventSource, Events } from './events';
 import {
   copyButtonScript,
@@ -211,14 +211,7 @@ export class BrowserWebPage extends Events<WebPageEvents> implements WebPage {
     this.page = page;
     page.on('consoleMessage', (message) => this.emit('consoleMessage', message));
     page.on('renderProcessGone', ({ reason }) => this.end(reason));
-    const offerDownload = ({
-      frameId,
-      ...download
-    }: {
-      frameId: string;
-      guid: string;
-      suggestedFilename: string;
-    }) => {
+    const offerDownload = ({ frameId, ...download }: BeginningDownload & { frameId: string }) => {
       if (!page.frameOf(frameId)) return;
       this.emit('downloadWanted', downloadOf(download, browser.session, downloads, browserContextId));
     };
