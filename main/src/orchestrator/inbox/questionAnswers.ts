@@ -1,6 +1,7 @@
 import type { QuestionAnswer, QuestionPayload } from '../../../../shared/types/questions';
 
-const REDACTED = '[redacted]';
+/** In place of a secret that is not stored. */
+export const REDACTED = '[redacted]';
 const ATTACHMENTS_KEY = '__attachments__';
 
 /** Agents read answers only, so the files that go with one are named in its text. */

@@ -8,6 +8,7 @@ import {
   resolveReviewItemById,
 } from '../reviewItemListing';
 import type { WaitRow } from './approvalTable';
+import { REDACTED } from './questionAnswers';
 
 export interface NewQuestion {
   id: string;
@@ -116,7 +117,9 @@ export function unreadAnswers(db: DatabaseLike, runId: string): string {
   const given = left.flatMap(({ answerJson }) =>
     Object.entries((JSON.parse(answerJson) as QuestionAnswer).answers),
   );
-  return given.map((questionAndAnswer) => questionAndAnswer.join('\n')).join('\n\n');
+  // A secret is lost, and the agent has to ask for it again.
+  const known = given.filter(([, answer]) => answer !== REDACTED);
+  return known.map((questionAndAnswer) => questionAndAnswer.join('\n')).join('\n\n');
 }
 
 /** For a question that nobody waits for any longer. */

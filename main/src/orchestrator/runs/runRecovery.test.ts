@@ -51,7 +51,7 @@ test('an agent that was cut off before it read an answer gets it when it goes on
   const { db } = backlog();
   const id = insertRun(db, resumable());
   const question = { run_id: id, tool_use_id: 't', questions_json: '[]', status: 'answered' };
-  const answer_json = '{"answers":{"Approve the idea?":"Approve"}}';
+  const answer_json = '{"answers":{"Approve the idea?":"Approve","Which token?":"[redacted]"}}';
   insertRow(db, 'questions', { id: 'read', ...question, answer_json: '{"answers":{"Colour?":"Red"}}' });
   insertRow(db, 'questions', { id: 'unread', ...question, answer_json, is_under_way: 1 });
   const { orchestratedToResume } = recoverActiveStateOrphans(db, new RunQueueRegistry());
