@@ -128,6 +128,8 @@ function TabButton({ tab, isOpen, onOpen, onClose }: TabButtonProps) {
       aria-selected={isOpen}
       tabIndex={isOpen ? 0 : -1}
       className={classes('tab', isOpen && 'on', tab.isBeside && 'beside')}
+      // Whoever writes on the open sheet goes on there.
+      onMouseDown={isOpen ? (event) => event.preventDefault() : undefined}
       onClick={() => onOpen(tab.id)}
       onAuxClick={({ button }) => button === MIDDLE_BUTTON && tab.close && onClose(tab)}
     >
