@@ -13,6 +13,7 @@ import { DynamicWorkflowTracker } from '../../orchestrator/dynamicWorkflows';
 import { buildReviewQueueHumanGate } from '../../orchestrator/gates/reviewQueueHumanGateWiring';
 import type { StepStatus } from '../../orchestrator/programmatic';
 import { type CreateReviewItem, ReviewItemRouter } from '../../orchestrator/reviewItemRouter';
+import { StepResultStore } from '../../orchestrator/runs/stepResultStore';
 import { buildStepTransitionEvent } from '../../orchestrator/runs/stepTransitionBridge';
 import { type LaneUpdate, SprintLaneStore } from '../../orchestrator/sprintLaneStore';
 import { type TaskChange, TaskChangeRouter } from '../../orchestrator/taskChangeRouter';
@@ -171,7 +172,12 @@ export class DemoScriptContext {
     const gate = buildReviewQueueHumanGate(logger);
     const verdict = await gate.resolve({ runId, projectId: this.resolveProjectId(), step, signal });
     if (verdict === 'abort') throw new DemoScriptAborted();
-    if (verdict !== 'reject') await this.waitUntilRunning();
+    const results = new StepResultStore(this.db);
+    if (verdict === 'reject') results.record({ runId, stepId: step.id, outcome: 'rejected', attempts: 1 });
+    else {
+      results.deleteForSteps(runId, [step.id]); // it may have been rejected before
+      await this.waitUntilRunning();
+    }
     return verdict;
   }
 

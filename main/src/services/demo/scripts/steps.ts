@@ -18,7 +18,7 @@ export async function playSteps(
   const { db, runId } = context;
   const steps = flattenSteps(requireRunDefinition(db, runId));
   const { stepStates } = selectRunPhaseState(db, runId);
-  const begin = stepStates.findIndex(({ status }) => status === 'pending' || status === 'running');
+  const begin = stepStates.findIndex(({ status }) => ['pending', 'running', 'rejected'].includes(status));
   if (begin < 0) return context.say('This is a scripted answer. The demo has played all of this workflow.');
   for (let at = begin; at < steps.length; at++) {
     const step = steps[at]!;
