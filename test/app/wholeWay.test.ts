@@ -112,5 +112,6 @@ test('from the keyboard alone an idea becomes a plan, the plan a sprint, and the
     expect.arrayContaining(['TASK-001.txt', 'TASK-002.txt']),
   );
   expect(reviews).toBe(2);
-  expect((await rpc.runs.list.query({ projectId })).map(({ outcome }) => outcome)).toContain('merged');
+  const outcomes = async () => (await rpc.runs.list.query({ projectId })).map(({ outcome }) => outcome);
+  await eventually(outcomes).toContain('merged'); // right after the files are there
 });
