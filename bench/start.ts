@@ -1,6 +1,6 @@
 /** How much later than in a bare browser the page shows after `npm start`, and how fast it hears of what happens. */
 import { execFileSync, spawn } from 'node:child_process';
-import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -12,6 +12,7 @@ import { DevToolsPipe } from '../main/src/shell/devToolsPipe';
 import { findBrowser } from '../scripts/browser.mjs';
 import { RunningApp } from '../test/app/runningApp';
 import { median, report, timeAsync } from './tools/measure';
+import { fillDatabase } from './tools/program';
 
 const STARTS = 7;
 const PUSHES = 20_000;
@@ -48,13 +49,15 @@ process.exit();
 
 async function measureStart(): Promise<void> {
   const url = writeLonelyPage();
+  const dataDirectory = join(folder, 'data');
+  mkdirSync(dataDirectory);
+  fillDatabase(dataDirectory, (records, repository) => records.createProject('Bench', repository));
   const own: number[] = [];
   const ofPage: number[] = [];
   const standing: number[] = [];
   const bare: number[] = [];
   for (let start = 0; start <= STARTS; start++) {
     let startedAt = Date.now();
-    const dataDirectory = join(folder, 'data');
     const app = await RunningApp.start({ dataDirectory, program, script: 'scripts/start.mjs' });
     const painted = await app.page.evaluate(paintedAt);
     own.push(painted - startedAt);

@@ -27,10 +27,7 @@ export async function measureProgram<Prepared>(
       env: { ...process.env, NODE_ENV: 'production' },
     });
     writeFileSync(join(folder, 'config.json'), JSON.stringify({ claudeExecutablePath: installedClaude() }));
-    const records = new DatabaseService(join(folder, 'sessions.db'));
-    records.initialize();
-    const prepared = prepare(records, makeRepository(join(folder, 'project')));
-    records.close();
+    const prepared = fillDatabase(folder, prepare);
     const app = await RunningApp.start({ dataDirectory: folder, program, env: model.env });
     try {
       await measure(app, prepared);
@@ -42,6 +39,15 @@ export async function measureProgram<Prepared>(
     rmSync(program, { recursive: true, force: true });
     rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
   }
+}
+
+/** That of a program whose data lies in `folder`. */
+export function fillDatabase<Prepared>(folder: string, prepare: Preparation<Prepared>['prepare']): Prepared {
+  const records = new DatabaseService(join(folder, 'sessions.db'));
+  records.initialize();
+  const prepared = prepare(records, makeRepository(join(folder, 'project')));
+  records.close();
+  return prepared;
 }
 
 function makeRepository(path: string): string {
