@@ -7,15 +7,13 @@ import { guardSandbox } from './experimentSandbox';
 import { refuseMalformedRemoteChange } from './remoteApply';
 import { updateEntity } from './updateEntity';
 
-/** All of the change or nothing of it. */
+/** Part of a transaction, so that a refusal leaves nothing behind. */
 export function writeChange(db: DatabaseLike, projectId: number, change: TaskChange): WrittenChange {
   refuseMalformedRemoteChange(change);
   const now = new Date().toISOString();
-  return db.transaction(() => {
-    if (change.taskId === undefined) return createEntity(db, projectId, change, now);
-    if (change.dependsOnTaskId === undefined) return updateEntity(db, projectId, change, now);
-    return changeDependency(db, projectId, change, now);
-  })();
+  if (change.taskId === undefined) return createEntity(db, projectId, change, now);
+  if (change.dependsOnTaskId === undefined) return updateEntity(db, projectId, change, now);
+  return changeDependency(db, projectId, change, now);
 }
 
 function changeDependency(
