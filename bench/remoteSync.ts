@@ -13,7 +13,6 @@ import { TaskChangeRouter } from '../main/src/orchestrator/taskChangeRouter';
 import { RemoteSyncEngine } from '../main/src/services/remoteSync/remoteSyncEngine';
 import * as store from '../main/src/services/remoteSync/store';
 import { SyncHttpClient } from '../main/src/services/remoteSync/syncHttpClient';
-import { ToolRunner } from '../main/src/utils/runElsewhere';
 import { shippedFile } from '../main/src/utils/shippedFile';
 import { startCloud } from '../test/stand-ins/cloud/server';
 import { median, report, timeAsync } from './tools/measure';
@@ -30,7 +29,6 @@ const PROJECTS = ['shop', 'quiet'] as const;
 if (!isMainThread) await playCloud();
 const worker = new Worker(fileURLToPath(import.meta.url));
 const [cloud] = (await once(worker, 'message')) as [Awaited<ReturnType<typeof openCloud>>];
-const runner = new ToolRunner(shippedFile('toolRunner.js'));
 const folder = mkdtempSync(join(tmpdir(), 'halvoran-bench-'));
 const opened: DatabaseService[] = [];
 try {
@@ -68,7 +66,7 @@ function computer(letters: (typeof LETTERS)[number], file: string = letters) {
   const logger = { info() {}, warn() {}, error: console.error, debug() {} };
   const service = new DatabaseService(join(folder, `${file}.db`), logger);
   service.initialize();
-  keepLogShort(service.getDb(), (file) => runner.moveLog(file)); // as the program does
+  keepLogShort(service.getDb(), shippedFile('logMover.js')); // as the program does
   opened.push(service);
   service.createProject('Shop', `/${file}`);
   const db = service.getDb();

@@ -12,7 +12,7 @@ const root = fileURLToPath(new URL('..', import.meta.url));
 const source = join(root, 'main/src');
 
 /** Files that are started by themselves, as a process or as a worker. What they load later or share are parts. */
-const ENTRIES = ['index.ts', 'toolRunner.ts', 'services/databaseBackupWorker.ts'];
+const ENTRIES = ['index.ts', 'toolRunner.ts', 'database/logMover.ts', 'services/databaseBackupWorker.ts'];
 const PART = 'part-';
 
 /** Scripts that agents start, each whole by itself. They stay where `shippedFile()` finds them by their path. */

@@ -1,29 +1,18 @@
 /** A process that runs tools for the main one; see utils/runElsewhere.ts. It ends when that does. */
 import { captureRun, type RunEnd } from './utils/captureRun';
 import { collectAtRest } from './utils/collectAtRest';
-import type { LogRequest, RunAnswer, RunRequest } from './utils/runElsewhere';
+import type { RunAnswer, RunRequest } from './utils/runElsewhere';
 
 const running = new Map<number, AbortController>();
 
-process.on('message', async (request: RunRequest | LogRequest) => {
-  if ('database' in request) return moveLog(request.database);
-  const { id } = request;
-  if (!request.run) return running.get(id)?.abort();
+process.on('message', async ({ id, run }: RunRequest) => {
+  if (!run) return running.get(id)?.abort();
   const ending = new AbortController();
   running.set(id, ending);
-  const end = await captureRun(request.run, ending.signal).catch(couldNotRun);
+  const end = await captureRun(run, ending.signal).catch(couldNotRun);
   running.delete(id);
   process.send?.({ id, end } satisfies RunAnswer);
 });
-
-async function moveLog(database: string): Promise<void> {
-  try {
-    const log = await import('./database/log');
-    log.moveLog(database);
-  } catch {
-    // Such as with a full disk. Nothing is lost, and whoever writes next asks again.
-  }
-}
 
 /** Such as with more arguments than the system takes. Of an aborted run nobody hears. */
 const couldNotRun = (cause: NodeJS.ErrnoException): RunEnd => ({

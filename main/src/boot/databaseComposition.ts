@@ -1,8 +1,11 @@
 import { DatabaseService, setDatabaseService } from '../database';
+import { keepLogShort } from '../database/log';
 import type { AppServices } from '../ipc/services';
 import { getBootDatabasePath, getDemoBootError } from '../services/demo/demoBoot';
 import type { ShellApp } from '../shell';
+import { shippedFile } from '../utils/shippedFile';
 import { restoreBeforeOpening } from './backupRestore';
+import type { BootHooks } from './bootStep';
 
 declare module '../ipc/services' {
   interface AppServices {
@@ -11,7 +14,7 @@ declare module '../ipc/services' {
 }
 
 /** The user decides about a database that a newer release has written, before anything in it is touched. */
-export async function openDatabase(services: AppServices): Promise<void> {
+export async function openDatabase(services: AppServices): Promise<BootHooks> {
   const { logger, shell } = services;
   const demoError = getDemoBootError();
   if (demoError) logger.warn(`[Main] The demonstration is not available: ${demoError}`);
@@ -36,6 +39,14 @@ export async function openDatabase(services: AppServices): Promise<void> {
   setDatabaseService(database);
   services.databaseService = database;
   services.rpcContext.db = database.getDb();
+
+  let leaveLog: (() => Promise<void>) | undefined;
+  return {
+    afterFirstPaint() {
+      leaveLog = keepLogShort(database.getDb(), shippedFile('logMover.js'));
+    },
+    stop: () => leaveLog?.(), // a start that follows may put a backup in the place of the file
+  };
 }
 
 /** Never answers, so nothing of the start follows. */

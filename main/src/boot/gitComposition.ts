@@ -1,4 +1,3 @@
-import { keepLogShort } from '../database/log';
 import type { AppServices } from '../ipc/services';
 import { readWorktreeDiff } from '../ipc/sessionGit/worktreeDiff';
 import { emitGuarded, gitStatusEvents } from '../orchestrator/rpc/events';
@@ -63,9 +62,7 @@ export function followWorktrees(services: AppServices): BootHooks {
 
   return {
     afterFirstPaint() {
-      const runner = new ToolRunner(shippedFile('toolRunner.js'));
-      runToolsWith(runner);
-      keepLogShort(databaseService.getDb(), (file) => runner.moveLog(file));
+      runToolsWith(new ToolRunner(shippedFile('toolRunner.js')));
       for (const { id, worktree_path } of databaseService.getAllSessions()) follow(id, worktree_path);
     },
     settle: landingsEnded,

@@ -4,7 +4,7 @@
  * Start with database.ts: the connection, what happens to the file at a start, and every operation by name.
  *   schema.sql, migrations/   the tables, from the first release to this one
  *   migrationRunner.ts        applies the migrations that a file has not had
- *   log.ts                    has another process wait for the disk
+ *   log.ts                    has a thread of its own wait for the disk, which logMover.ts is
  *   repositories/             projects, sessions and panels with what was said, printed and changed in them
  *
  * Other tables belong to the modules that write them, over the same connection.

@@ -2,15 +2,13 @@ import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { builtProgram } from '../../../test/build';
-import { migratedDatabaseService } from '../../../test/builders';
-import { ToolRunner } from '../utils/runElsewhere';
+import { eventually, migratedDatabaseService } from '../../../test/builders';
 import { keepLogShort } from './log';
 
-test('another process moves what was written into the file, and work goes on meanwhile', async () => {
+test('a thread moves what was written into the file, and work goes on meanwhile', async () => {
   const service = migratedDatabaseService();
   const db = service.getDb();
-  const runner = new ToolRunner(join(await builtProgram(), 'main/toolRunner.js'));
-  keepLogShort(db, (file) => runner.moveLog(file));
+  const leaveLog = keepLogShort(db, join(await builtProgram(), 'main/logMover.js'));
   db.exec('CREATE TABLE big (data)');
   let rows = 0;
   const write = () => {
@@ -18,7 +16,8 @@ test('another process moves what was written into the file, and work goes on mea
     return ++rows;
   };
   while (write() < 100);
-  await expect.poll(() => write() && statSync(db.name).size).toBeGreaterThan(10_000_000);
+  await eventually(() => write() && statSync(db.name).size).toBeGreaterThan(10_000_000);
+  await leaveLog();
   expect(db.prepare('SELECT count(*) AS rows FROM big').get()).toEqual({ rows });
   expect(db.pragma('integrity_check', { simple: true })).toBe('ok');
 });

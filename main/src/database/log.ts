@@ -1,26 +1,35 @@
 /**
  * SQLite writes everything to a log first, and moves it into the file of the database when enough has come together.
- * That waits for the disk: for tens of milliseconds, and for far longer while agents build and install. So another
- * process does it.
+ * That waits for the disk: for tens of milliseconds, and for far longer while agents build and install. So a thread of
+ * its own does it, which lasts only as long: its memory counts.
  */
-import Database from 'better-sqlite3';
+import { once } from 'node:events';
+import { Worker } from 'node:worker_threads';
+import type Database from 'better-sqlite3';
 
 /** As many as SQLite lets come together by itself. A page has 4 kB. */
 const WORTHWHILE_PAGES = 1000;
-/** Then whoever writes moves them after all, since the other process has not kept up. */
+/** Then whoever writes moves them after all, since the thread has not kept up. */
 const MOST_PAGES = 20_000;
 const LOOK_MS = 100;
-const MOST_PASSES = 4;
 
-/** `moveElsewhere` has another process call `moveLog`, and answers whether there is one. */
-export function keepLogShort(db: Database.Database, moveElsewhere: (file: string) => boolean): void {
+/** `mover` is the built logMover.ts. Answers how to end this; afterwards no thread has the file open. */
+export function keepLogShort(db: Database.Database, mover: string): () => Promise<void> {
   db.pragma(`wal_autocheckpoint = ${MOST_PAGES}`);
   let isPlanned = false;
+  let isEnding = false;
+  let moving: Promise<void> | undefined;
+  const move = async () => {
+    // It fails with a full disk, for one. Nothing is lost, and the next change tries again.
+    await once(new Worker(mover, { workerData: db.name }), 'exit').catch(() => {});
+    moving = undefined;
+  };
   const look = () => {
     isPlanned = false;
+    if (isEnding) return;
     try {
       const { log, checkpointed } = checkpoint(db, 'NOOP');
-      if (log - checkpointed >= WORTHWHILE_PAGES && !moveElsewhere(db.name)) checkpoint(db, 'PASSIVE');
+      if (log - checkpointed >= WORTHWHILE_PAGES) moving ??= move();
     } catch {
       // It is closed, or somebody is in the middle of reading rows. The next change looks again.
     }
@@ -32,26 +41,17 @@ export function keepLogShort(db: Database.Database, moveElsewhere: (file: string
       isPlanned = true;
       return work(...args);
     })) as typeof transaction;
-}
-
-/** Holds up nobody who reads or writes meanwhile. */
-export function moveLog(file: string): void {
-  const db = new Database(file, { fileMustExist: true });
-  try {
-    // The log begins anew only when nothing is left in it, so what was written meanwhile follows at once.
-    let length = -1;
-    for (let pass = 0; pass < MOST_PASSES; pass++) {
-      const { log } = checkpoint(db, 'PASSIVE');
-      if (log === length) break;
-      length = log;
-    }
-  } finally {
-    db.close();
-  }
+  return async () => {
+    isEnding = true;
+    await moving;
+  };
 }
 
 /** Counts pages. */
-function checkpoint(db: Database.Database, mode: 'NOOP' | 'PASSIVE'): { log: number; checkpointed: number } {
+export function checkpoint(
+  db: Database.Database,
+  mode: 'NOOP' | 'PASSIVE',
+): { log: number; checkpointed: number } {
   const [state] = db.pragma(`wal_checkpoint(${mode})`) as { log: number; checkpointed: number }[];
   return state!;
 }

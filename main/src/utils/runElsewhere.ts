@@ -14,11 +14,6 @@ export interface RunRequest {
   run?: ToolRun;
 }
 
-export interface LogRequest {
-  /** The file whose log is to be moved into it. Nobody waits for it. */
-  database: string;
-}
-
 export interface RunAnswer {
   id: number;
   end: RunEnd;
@@ -75,12 +70,6 @@ export class ToolRunner {
       this.child.channel?.ref();
       this.child.send({ id, run } satisfies RunRequest);
     });
-  }
-
-  /** See `moveLog` in database/log.ts. False when there is nobody to do it. */
-  moveLog(database: string): boolean {
-    if (this.isAlive) this.child.send({ database } satisfies LogRequest);
-    return this.isAlive;
   }
 
   private settle(id: number, end: RunEnd): void {
