@@ -76,7 +76,7 @@ export function composeDesignMode(services: AppServices): BootHooks {
     async afterFirstPaint() {
       await outbox.recoverOnBoot();
       await beginSilentSessions(services);
-      await QuestionRouter.getInstance().carryOutLeftAnswers();
+      await QuestionRouter.getInstance().carryOutLeftAnswers({ canBeginSessions: true });
     },
     pause: () => setDesignBatchNotifier(undefined),
     windowClosed: () => prototypeServers.stopAll(),

@@ -70,7 +70,10 @@ export function createInbox(services: AppServices): BootHooks {
         approvals.recoverStaleAwaitingReview();
         showHowManyWait();
       },
-      questions: () => questions.recoverStaleAwaitingInput(),
+      questions() {
+        questions.recoverStaleAwaitingInput();
+        return questions.carryOutLeftAnswers({ canBeginSessions: false });
+      },
     },
   };
 }

@@ -1,5 +1,5 @@
 import type { DatabaseLike } from '../../../shared/types/seams';
-import { RESUME_CONTINUE_PROMPT, type RunExecutor } from '../orchestrator/runExecutor';
+import type { RunExecutor } from '../orchestrator/runExecutor';
 import type { RunQueueRegistry } from '../orchestrator/runQueueRegistry';
 import { type RedriveDeps, redrive } from '../orchestrator/runs/runQueueDiscipline';
 import {
@@ -29,14 +29,7 @@ export async function recoverRuns(
       executor.setPendingCompletedSteps(id, completedStepIds);
     });
   }
-  for (const { id, answers } of orchestratedToResume) {
-    const text = `${RESUME_CONTINUE_PROMPT} What you had asked was answered:\n\n${answers}`;
-    resume(id, (executor) =>
-      answers
-        ? executor.setPendingNudge(id, text, { hideFromTranscript: true })
-        : executor.setPendingResume(id),
-    );
-  }
+  for (const id of orchestratedToResume) resume(id, (executor) => executor.setPendingResume(id));
   logger.info('[Main] runs of the last start', {
     resumed: walks.length + orchestratedToResume.length,
     ...settled,

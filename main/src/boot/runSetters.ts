@@ -11,7 +11,6 @@ import {
   findPendingSystemicPause,
   resolveSystemicPauseItem,
 } from '../orchestrator/gates/systemicPauseGateWiring';
-import { IdeaComponentRouter } from '../orchestrator/ideaComponents';
 import { setFinalGateHandover } from '../orchestrator/rpc/routers/monitor';
 import { setReviewItemsDeps } from '../orchestrator/rpc/routers/reviewItems';
 import {
@@ -81,8 +80,6 @@ export function connectRunRouters(services: AppServices): void {
   setReviewItemsDeps({
     nudgeRun: runControl && ((...told) => runControl.nudge(...told)),
     hasActiveExecution: (runId) => isExecuting(services, runId),
-    setIdeaComponentState: (projectId, change) =>
-      IdeaComponentRouter.getInstance().applyChange(projectId, change),
     applyGateSideEffects: async (gate) => GateSideEffects.tryGetInstance()?.apply(gate),
   });
   checkAgentTools();

@@ -60,7 +60,8 @@ test('an approved plan stands on the board before its agent reads the answer', a
   expect(read('workflow_runs', 'status', runId)).toBe('completed');
 
   const approvedAt = read('workflow_runs', 'plan_approved_at', runId);
-  await questions.promotePendingDraftsForRun(runId);
+  db.exec(`UPDATE workflow_runs SET status = 'running'`);
+  await answer(runId, 'Approve');
   expect(read('workflow_runs', 'plan_approved_at', runId)).toBe(approvedAt);
 });
 
@@ -114,52 +115,28 @@ test('a plan is approved as a whole, whenever the program ends', async () => {
   expect(left).toEqual([]);
 });
 
-/** Answers while nothing can be written on the board. The agent goes on, and so does its run. */
-async function answerInVain(runId: string, text: string): Promise<void> {
+test.each([
+  ['Approve', 1],
+  ['Reject', 0],
+])('"%s" is no answer yet when the board cannot follow it', async (text, left) => {
+  const { runId } = await plan('ship');
   for (const change of ['UPDATE', 'DELETE'])
     db.exec(
       `CREATE TRIGGER no_${change} BEFORE ${change} ON tasks BEGIN SELECT RAISE(ABORT, 'disk full'); END`,
     );
-  await answer(runId, text);
-  db.exec(`DROP TRIGGER no_UPDATE; DROP TRIGGER no_DELETE`);
-}
+  const asked = questions.requestQuestion(runId, 'tool use', [], () => {});
+  await eventually(() => questions.getPending().length).toBe(1);
+  const { id } = questions.getPending()[0]!;
+  await expect(questions.respond(id, { answers: { 'Approve?': text } })).rejects.toThrow('disk full');
+  expect([read('questions', 'status', id), read('workflow_runs', 'status', runId)]).toEqual([
+    'pending',
+    'awaiting_input',
+  ]);
 
-async function startAnew(): Promise<void> {
-  questions = QuestionRouter.initialize(db, recordingLogger());
-  await questions.carryOutLeftAnswers();
-}
-
-test('a plan that could not be shown is shown by the next start, or when it is approved again', async () => {
-  const first = await plan('planner');
-  await answerInVain(first.runId, 'Approve');
-  expect(read('workflow_runs', 'plan_approved_at', first.runId)).toBeNull();
-  await answer(first.runId, 'Approve');
-  expect(read('tasks', 'approved_at', first.taskId)).toEqual(expect.any(String));
-
-  const second = await plan('ship');
-  await answerInVain(second.runId, 'Approve');
-  db.exec(`UPDATE workflow_runs SET current_step_id = 'execute'`);
-  await startAnew();
-  expect(read('tasks', 'approved_at', second.taskId)).toEqual(expect.any(String));
-});
-
-test('a start carries out no answer that the person has taken back since', async () => {
-  const { runId, taskId } = await plan('ship');
-  await answerInVain(runId, 'Approve');
-  await answer(runId, 'Revise');
-  await startAnew();
-  expect(read('tasks', 'approved_at', taskId)).toBeNull();
-});
-
-test('a rejected plan that could not go leaves with the next start, without what was drafted since', async () => {
-  const { runId, epicId, taskId } = await plan('ship');
-  await answerInVain(runId, 'Reject');
-  expect(read('epics', 'id', epicId)).toBe(epicId);
-  const later = await board.add('task', { runId });
-  db.prepare(`UPDATE tasks SET created_at = '2999-01-01' WHERE id = ?`).run(later);
-  await startAnew();
-  expect([read('epics', 'id', epicId), read('tasks', 'id', taskId)]).toEqual([undefined, undefined]);
-  expect(read('tasks', 'id', later)).toBe(later);
+  db.exec('DROP TRIGGER no_UPDATE; DROP TRIGGER no_DELETE');
+  await questions.respond(id, { answers: { 'Approve?': text } });
+  await asked;
+  expect(db.prepare('SELECT COUNT(*) FROM tasks WHERE approved_at IS NOT NULL').pluck().get()).toBe(left);
 });
 
 test.each<[answers: string[], isApproval: boolean]>([
@@ -210,7 +187,8 @@ test.each([
 
   questions = QuestionRouter.initialize(db, recordingLogger());
   const next = designLaunch(() => Promise.resolve());
-  await questions.carryOutLeftAnswers();
-  await questions.carryOutLeftAnswers();
+  await questions.carryOutLeftAnswers({ canBeginSessions: false });
+  expect(next.deps.createDesignSession).not.toHaveBeenCalled();
+  for (let start = 0; start < 2; start++) await questions.carryOutLeftAnswers({ canBeginSessions: true });
   expect(next.deps.createDesignSession).toHaveBeenCalledTimes(1 - made);
 });

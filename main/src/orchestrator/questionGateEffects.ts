@@ -10,10 +10,10 @@ import { statement } from '../database/statement';
 import { type DesignSessionLaunchDeps, launchDesignSession } from './design/designSessionLaunch';
 import { GateSideEffects } from './gateSideEffects';
 import type { AnswerUnderWay } from './inbox/questionTable';
+import { decidePlan } from './planDecision';
 import { countPendingBlockingReviewItems } from './reviewItemListing';
-import { listRunDecomposedIdeaIds, listRunOwnedIdeaIds } from './runEntityOwnership';
+import { listRunOwnedIdeaIds } from './runEntityOwnership';
 import { announceRun, moveRun } from './runs/transitions';
-import { TaskChangeRouter } from './taskChangeRouter';
 
 export interface QuestionGateDeps {
   db: DatabaseLike;
@@ -21,7 +21,7 @@ export interface QuestionGateDeps {
   design?: DesignSessionLaunchDeps;
 }
 
-const APPROVE_IDEA_STEP_ID = 'approve-idea';
+export const APPROVE_IDEA_STEP_ID = 'approve-idea';
 /** The option as the planner's document presents it. */
 export const DESIGN_MODE_OPTION = 'Approve → design mode';
 /** For the planner its gate is the end; other flows go on to build what was planned. */
@@ -43,8 +43,35 @@ const askingRun = statement<[runId: string], AskingRun>(`
   FROM workflow_runs run LEFT JOIN workflows ON workflows.id = run.workflow_id
   WHERE run.id = ?`);
 
-/** `left` is an answer whose consequences the last process did not bring to an end; its run may be further by now. */
-export async function applyGateAnswer(
+/**
+ * What the answer decides about a plan. It belongs into the transaction that stores the answer; call what this answers
+ * after the commit.
+ */
+export function decidePlanByAnswer(
+  db: DatabaseLike,
+  runId: string,
+  answer: QuestionAnswer,
+): () => Promise<void> {
+  const run = askingRun(db).get(runId);
+  const isGate = run?.stepId === APPROVE_PLAN_STEP_ID && runIsPlanGated(run.steps, run.workflowName ?? '');
+  if (isGate && isChosen(answer, 'Reject')) return decidePlan(db, runId, 'reject');
+  if (!isGate || !isApproveAnswer(answer)) return async () => {};
+  const tellOfPlan = decidePlan(db, runId, 'approve');
+  // A run that has ended shows no open items, so one that still has some goes on until they are settled.
+  const isDone =
+    run.workflowName === FLOW_THAT_ENDS_WITH_ITS_PLAN && countPendingBlockingReviewItems(db, runId) === 0;
+  const end = isDone ? moveRun(db, runId, { from: 'running', to: 'completed' }) : null;
+  return async () => {
+    await tellOfPlan();
+    announceRun(db, end);
+  };
+}
+
+/**
+ * What follows from an answer and takes longer than a transaction. `left` is one that the last process did not bring to
+ * an end; its run may be further by now.
+ */
+export async function followGateAnswer(
   deps: QuestionGateDeps,
   runId: string,
   answer: QuestionAnswer,
@@ -53,12 +80,6 @@ export async function applyGateAnswer(
   const run = askingRun(deps.db).get(runId);
   if (!run) return;
   const { stepId } = left ?? run;
-  if (stepId === APPROVE_PLAN_STEP_ID && runIsPlanGated(run.steps, run.workflowName ?? '')) {
-    if (isApproveAnswer(answer)) await approvePlan(deps.db, runId, run);
-    else if (isChosen(answer, 'Reject')) {
-      await TaskChangeRouter.getInstance().deleteRunCreatedEntities(run.projectId, runId, left?.answeredAt);
-    }
-  }
   if (stepId && GATES_ASKED_AS_QUESTIONS.includes(stepId) && isApproveAnswer(answer)) {
     await GateSideEffects.tryGetInstance()?.apply({ runId, stepId, decision: 'approve' });
   }
@@ -81,28 +102,6 @@ function isChosen({ answers }: QuestionAnswer, option: string): boolean {
   return Object.values(answers).some(
     (text) => text.trimStart().split('\n')[0]?.trim().toLowerCase() === option.toLowerCase(),
   );
-}
-
-async function approvePlan(db: DatabaseLike, runId: string, run: AskingRun): Promise<void> {
-  await promotePendingDraftsForRun(db, runId);
-  await retireDecomposedIdeas(db, runId);
-  // A run that has ended shows no open items, so one that still has some goes on until they are settled.
-  const isDone =
-    run.workflowName === FLOW_THAT_ENDS_WITH_ITS_PLAN && countPendingBlockingReviewItems(db, runId) === 0;
-  if (isDone) announceRun(db, moveRun(db, runId, { from: 'running', to: 'completed' }));
-}
-
-export async function promotePendingDraftsForRun(db: DatabaseLike, runId: string): Promise<void> {
-  const projectId = askingRun(db).get(runId)?.projectId;
-  if (projectId !== undefined) await TaskChangeRouter.getInstance().approvePlan(projectId, runId);
-}
-
-export async function retireDecomposedIdeas(db: DatabaseLike, runId: string): Promise<void> {
-  const projectId = askingRun(db).get(runId)?.projectId;
-  if (projectId === undefined) return;
-  for (const ideaId of listRunDecomposedIdeaIds(db, runId)) {
-    await TaskChangeRouter.getInstance().retireIdeaToDecomposed(projectId, ideaId);
-  }
 }
 
 const sessionSince = statement<[ideaId: string, since: string]>(

@@ -22,10 +22,10 @@ import {
 import { type RunGates, RunNotRunningError, runGatesOf } from './inbox/runGates';
 import { makeLoggerLike } from './loggerLike';
 import {
-  applyGateAnswer,
-  promotePendingDraftsForRun,
+  APPROVE_IDEA_STEP_ID,
+  decidePlanByAnswer,
+  followGateAnswer,
   type QuestionGateDeps,
-  retireDecomposedIdeas,
 } from './questionGateEffects';
 import {
   buildAskUserQuestionRecoveryGate,
@@ -127,13 +127,11 @@ export class QuestionRouter extends EventEmitter {
     const ask = this.asks.findOpen(questionId);
     if (!ask) throw new QuestionNotFoundError(questionId);
     const given = embedAttachmentsIntoAnswer(answer);
-    const announce = this.store(ask, given);
+    const tell = this.store(ask, given);
     this.asks.remove(ask); // before anything is awaited, so that a second answer finds nothing
-    announce();
-
     try {
-      // The agent looks at the plan as soon as it reads the answer.
-      await applyGateAnswer(this.gateDeps, ask.runId, given);
+      await tell();
+      await followGateAnswer(this.gateDeps, ask.runId, given);
       closeAnswer(this.db, questionId);
     } catch (error) {
       this.warn(`the answer to ${questionId} is carried out by the next start`, error);
@@ -187,26 +185,25 @@ export class QuestionRouter extends EventEmitter {
     recoverQuestions(this.db);
   }
 
-  /** At a start, once design sessions can begin: does what was decided when the last process ended. */
-  async carryOutLeftAnswers(): Promise<void> {
+  /**
+   * At a start, before the agents go on: does what follows from answers of the last process. Only the beginning of
+   * design sessions waits until `canBeginSessions`.
+   */
+  async carryOutLeftAnswers({ canBeginSessions }: { canBeginSessions: boolean }): Promise<void> {
     for (const left of answersUnderWay(this.db).all()) {
+      if (left.stepId === APPROVE_IDEA_STEP_ID && !canBeginSessions) continue;
       try {
-        await applyGateAnswer(this.gateDeps, left.runId, JSON.parse(left.answerJson) as QuestionAnswer, left);
+        await followGateAnswer(
+          this.gateDeps,
+          left.runId,
+          JSON.parse(left.answerJson) as QuestionAnswer,
+          left,
+        );
         closeAnswer(this.db, left.id);
       } catch (error) {
         this.warn(`the answer to ${left.id} is carried out by the next start`, error);
       }
     }
-  }
-
-  /** Puts the plan of a run on the board, once. Nothing happens for runs without a gate for their plan. */
-  promotePendingDraftsForRun(runId: string): Promise<void> {
-    return promotePendingDraftsForRun(this.db, runId);
-  }
-
-  /** Takes the ideas off the board that the run's epics and tasks carry on. */
-  retireDecomposedIdeas(runId: string): Promise<void> {
-    return retireDecomposedIdeas(this.db, runId);
   }
 
   /** Answers how to bring it before a person. */
@@ -260,18 +257,20 @@ export class QuestionRouter extends EventEmitter {
     };
   }
 
-  /** In one transaction; the function it answers tells of it. */
-  private store({ request }: QuestionAsk, answer: QuestionAnswer): () => void {
+  /** In one transaction with what it decides; the function it answers tells of it. */
+  private store({ request }: QuestionAsk, answer: QuestionAnswer): () => Promise<void> {
     const { runId, questions } = request;
     const now = new Date().toISOString();
     const stored = JSON.stringify(redactSecretAnswers(answer, questions));
-    const { settled, resumed } = this.db.transaction(() => ({
+    const { settled, resumed, tellOfPlan } = this.db.transaction(() => ({
       settled: answerQuestion(this.db, request, stored, now),
       resumed: moveRun(this.db, runId, { from: 'awaiting_input', to: 'running' }),
+      tellOfPlan: decidePlanByAnswer(this.db, runId, answer),
     }))();
-    return () => {
+    return async () => {
       announceRun(this.db, resumed);
       if (settled?.reviewItemId) emitReviewItemChangedById(this.db, settled.reviewItemId, 'resolved');
+      await tellOfPlan();
     };
   }
 

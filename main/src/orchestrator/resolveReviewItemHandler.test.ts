@@ -27,22 +27,16 @@ beforeEach(() => {
   runId = insertRun(db, { status: 'awaiting_review', workflow: 'planner' });
   effects = [];
   const inbox = ReviewItemRouter.initialize(db);
-  const note = (effect: string) => async () => void effects.push(effect);
   deps = {
     db,
     logger,
-    applyReviewItemResolve: async (projectId, change) => {
-      await inbox.applyReviewItem(projectId, { op: 'resolve', ...change });
+    applyReviewItemResolve: async (projectId, change, alongside) => {
+      await inbox.applyReviewItem(projectId, { op: 'resolve', ...change }, alongside);
       effects.push('resolve');
     },
     applyReviewItemDismiss: (projectId, change) =>
       inbox.applyReviewItem(projectId, { op: 'dismiss', ...change }),
-    promotePendingDraftsForRun: note('reveal'),
-    retireDecomposedIdeas: note('retire'),
-    deleteRunCreatedEntities: note('delete drafts'),
     maybeResumeRun: () => effects.push('resume') > 0,
-    setIdeaComponentState: (_, change) =>
-      void effects.push(`${change.ideaId} ${'component' in change && change.component}`),
     applyGateSideEffects: async ({ stepId, decision }) => void effects.push(`${stepId}: ${decision}`),
   };
 });
@@ -72,13 +66,6 @@ test.each([
     ['resolve', 'resume'],
   ],
   ['gate:human-step:approve-idea', { outcome: 'reject' }, 'reject', ['resolve']],
-  [
-    'gate:human-step:approve-plan',
-    { outcome: 'approve' },
-    'approve',
-    ['reveal', 'retire', 'resolve', 'resume'],
-  ],
-  ['gate:human-step:approve-plan', { outcome: 'reject' }, 'reject', ['delete drafts', 'resolve']],
   ['agent:planner', { resolution: 'done' }, 'done', ['resolve', 'resume']],
 ] as const)('a decision about "%s": %j', async (source, decision, resolution, expected) => {
   file({ source });
@@ -94,16 +81,50 @@ test.each([
   expect(stored()).toEqual({ status: 'resolved', resolution, resolved_by: 'user' });
 });
 
-test('a rejected plan leaves its ideas to be broken down anew', async () => {
-  const brokenDown = await board.add('idea', { runId });
-  await board.add('idea', { runId });
-  await board.add('epic', { runId, originatingIdeaId: brokenDown });
-  file({ source: 'gate:human-step:approve-plan' });
-  await decide({ outcome: 'reject' });
-  expect(effects).toEqual([`${brokenDown} epics`, `${brokenDown} stories`, 'delete drafts', 'resolve']);
-  // A second rejection must not touch a newer plan.
-  expect(await decide({ outcome: 'reject' })).toMatchObject({ ok: false, reason: 'invalid_status' });
-  expect(effects).toHaveLength(4);
+describe('the gate of a plan', () => {
+  let brokenDown: string;
+  let epic: string;
+
+  beforeEach(async () => {
+    brokenDown = await board.add('idea', { runId });
+    await board.add('idea', { runId });
+    epic = await board.add('epic', { runId, originatingIdeaId: brokenDown });
+    file({ source: 'gate:human-step:approve-plan' });
+  });
+  const parts = () =>
+    db.prepare('SELECT idea_id, component, state FROM idea_components ORDER BY component').raw().all();
+  const isOnBoard = () =>
+    db.prepare('SELECT approved_at IS NOT NULL FROM epics WHERE id = ?').pluck().get(epic) === 1;
+
+  test('puts it on the board before the run goes on', async () => {
+    deps.maybeResumeRun = () => isOnBoard();
+    expect(await decide({ outcome: 'approve' })).toMatchObject({ ok: true, resumed: true });
+    expect(parts()).toEqual([]);
+  });
+
+  test('leaves the ideas of a rejected one to be broken down anew', async () => {
+    expect(await decide({ outcome: 'reject' })).toMatchObject({ ok: true, resumed: false });
+    const undone = [
+      [brokenDown, 'epics', 'incomplete'],
+      [brokenDown, 'stories', 'incomplete'],
+    ];
+    expect([parts(), board.item(epic)]).toEqual([undone, null]);
+    // A second rejection must not touch a newer plan.
+    const newer = await board.add('epic', { runId, originatingIdeaId: brokenDown });
+    expect(await decide({ outcome: 'reject' })).toMatchObject({ ok: false, reason: 'invalid_status' });
+    expect(board.item(newer)).toMatchObject({ id: newer });
+  });
+
+  test.each(['approve', 'reject'] as const)(
+    'stands open with its plan untouched when the program ends over the answer "%s"',
+    async (outcome) => {
+      db.exec(
+        `CREATE TRIGGER cut_off BEFORE UPDATE ON review_items BEGIN SELECT RAISE(ABORT, 'cut off'); END`,
+      );
+      await expect(decide({ outcome })).rejects.toThrow('cut off');
+      expect([stored(), isOnBoard(), parts()]).toMatchObject([{ status: 'pending' }, false, []]);
+    },
+  );
 });
 
 test('to stop waiting for a limit dismisses the pause', async () => {

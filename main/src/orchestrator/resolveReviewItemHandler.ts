@@ -1,4 +1,3 @@
-import type { IdeaComponentChange } from '../../../shared/types/ideaComponents';
 import {
   composeGateResolution,
   type DecisionSurface,
@@ -21,8 +20,8 @@ import {
 } from './inbox/reviewItemChanges';
 import { parsePayload, type ReviewItemRow, readReviewItemRow } from './inbox/reviewItemTable';
 import { makeLoggerLike } from './loggerLike';
-import { retireDecomposedIdeas } from './questionGateEffects';
-import { listRunDecomposedIdeaIds } from './runEntityOwnership';
+import { decidePlan } from './planDecision';
+import type { Alongside } from './reviewItemRouter';
 import { resolveRunFrozenSpec } from './specHash';
 
 export {
@@ -57,16 +56,16 @@ export interface GateSideEffectsRequest {
 
 export interface ResolveReviewItemDeps {
   db: DatabaseLike;
-  applyReviewItemResolve: (projectId: number, change: Omit<ResolveReviewItem, 'op'>) => Promise<unknown>;
+  applyReviewItemResolve: (
+    projectId: number,
+    change: Omit<ResolveReviewItem, 'op'>,
+    alongside?: Alongside,
+  ) => Promise<unknown>;
   applyReviewItemDismiss: (projectId: number, change: Omit<DismissReviewItem, 'op'>) => Promise<unknown>;
-  promotePendingDraftsForRun: (runId: string) => Promise<unknown>;
-  retireDecomposedIdeas?: (runId: string) => Promise<unknown>;
-  deleteRunCreatedEntities: (projectId: number, runId: string) => Promise<unknown>;
   /** Whether the run goes on: not while anything else holds it up. */
   maybeResumeRun: (runId: string) => boolean | Promise<boolean>;
   /** Whether the run has come to its end meanwhile. Resumed, it would read as running with nobody at work. */
   wouldStrandEndedWalk?: (runId: string) => boolean;
-  setIdeaComponentState?: (projectId: number, change: IdeaComponentChange) => unknown;
   applyGateSideEffects?: (request: GateSideEffectsRequest) => Promise<unknown>;
   logger?: LoggerLike;
 }
@@ -77,7 +76,7 @@ export type ReviewItemOutcome =
 
 /**
  * What a person's decision about an inbox item brings about, wherever they made it. Whatever has to be true when
- * the run goes on is done before the item is settled, since settling it wakes the run.
+ * the run goes on is stored together with the decision, which wakes the run.
  */
 export async function resolveReviewItem(
   decision: ReviewItemDecision,
@@ -106,17 +105,22 @@ async function settle(decision: ReviewItemDecision, deps: ResolveReviewItemDeps)
       await deps.applyReviewItemDismiss(projectId, change);
       return { ok: true, reviewItemId, resumed: false, gateStepId, outcome };
     }
-    if (gateStepId === APPROVE_PLAN_STEP_ID && item.run_id)
-      await decidePlan(deps, projectId, item.run_id, outcome);
     if (outcome === 'reject') warnOfLoopback(deps, item, gateStepId, surface);
   }
 
-  await deps.applyReviewItemResolve(projectId, {
+  const runId = gateStepId === APPROVE_PLAN_STEP_ID && item?.run_id;
+  const change = {
     reviewItemId,
     actor: 'user',
     ...(resolution !== undefined && { resolution }),
     ...(outcome && { resolutionMeta: { outcome, surface: surface ?? null } }),
-  });
+  };
+  const decidesPlan = runId && (outcome === 'approve' || outcome === 'reject');
+  await deps.applyReviewItemResolve(
+    projectId,
+    change,
+    decidesPlan ? () => decidePlan(deps.db, runId, outcome) : undefined,
+  );
   if (item) await applyOrchestratedGateSideEffects(deps, item, gateStepId, resolution ?? null);
   const resumed = item && outcome !== 'reject' ? await resumeRunOf(deps, item) : false;
   return { ok: true, reviewItemId, resumed, gateStepId, ...(outcome && { outcome }) };
@@ -144,35 +148,6 @@ function composeResolution(
     return batch.fold(batch.refsOf(item.payload_json), verdicts);
   }
   return outcome ? composeGateResolution({ verdict: outcome, note: resolution }) : resolution;
-}
-
-async function decidePlan(
-  deps: ResolveReviewItemDeps,
-  projectId: number,
-  runId: string,
-  outcome: GateVerdict | undefined,
-): Promise<void> {
-  if (outcome === 'approve') {
-    await deps.promotePendingDraftsForRun(runId);
-    const retire = deps.retireDecomposedIdeas ?? ((id) => retireDecomposedIdeas(deps.db, id));
-    await orWarn(deps, `taking the ideas of run ${runId} off the board`, () => retire(runId));
-  }
-  if (outcome === 'reject') {
-    // Which ideas were broken down is only known as long as their drafts are there.
-    for (const ideaId of listRunDecomposedIdeaIds(deps.db, runId)) {
-      for (const component of ['epics', 'stories'] as const) {
-        const undone = {
-          ideaId,
-          component,
-          state: 'incomplete',
-          source: 'flow',
-          sourceRunId: runId,
-        } as const;
-        await deps.setIdeaComponentState?.(projectId, { op: 'set-component-state', ...undone });
-      }
-    }
-    await deps.deleteRunCreatedEntities(projectId, runId);
-  }
 }
 
 /** Rejecting a step that others would go back from is seldom what was meant, so the log tells where it was done. */

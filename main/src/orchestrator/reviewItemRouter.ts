@@ -32,6 +32,12 @@ export function reviewItemProjectChannel(projectId: number): string {
   return `review-items-project-${projectId}`;
 }
 
+/**
+ * What a decision brings about elsewhere, stored together with it or not at all. The function it answers tells of that
+ * after the commit, before anybody hears of the decision.
+ */
+export type Alongside = () => () => Promise<void>;
+
 export interface ReviewItemResult {
   reviewItemId: string;
   event: StoredEvent;
@@ -63,16 +69,22 @@ export class ReviewItemRouter {
   }
 
   /** When it resolves, the change is stored and every listener has seen it. */
-  applyReviewItem(projectId: number, change: SingleReviewItemChange): Promise<ReviewItemResult>;
-  applyReviewItem(projectId: number, change: SetSelectedReviewItems): Promise<ReviewItemResult[]>;
   applyReviewItem(
     projectId: number,
+    change: SingleReviewItemChange,
+    alongside?: Alongside,
+  ): Promise<ReviewItemResult>;
+  applyReviewItem(projectId: number, change: SetSelectedReviewItems): Promise<ReviewItemResult[]>;
+  async applyReviewItem(
+    projectId: number,
     change: ReviewItemChange,
+    alongside?: Alongside,
   ): Promise<ReviewItemResult | ReviewItemResult[]> {
-    return this.inProjectOrder(projectId, () => {
-      const results = this.write(projectId, change);
-      return change.op === 'set-selected' ? results : results[0]!;
-    });
+    const { results, told } = await this.inProjectOrder(projectId, () =>
+      this.write(projectId, change, alongside),
+    );
+    await told;
+    return change.op === 'set-selected' ? results : results[0]!;
   }
 
   /** The item that is already open for this source, or a new one. Of two callers at once only one creates. */
@@ -88,7 +100,7 @@ export class ReviewItemRouter {
     return this.inProjectOrder(projectId, () => {
       const open = pendingOfSource(this.db).get(projectId, source);
       if (open) return { reviewItemId: open.id, created: false, event: { id: 0, seq: 0 } };
-      return { ...this.write(projectId, change)[0]!, created: true };
+      return { ...this.write(projectId, change).results[0]!, created: true };
     });
   }
 
@@ -97,12 +109,17 @@ export class ReviewItemRouter {
     await this.inProjectOrder(projectId, () => {});
   }
 
-  private write(projectId: number, change: ReviewItemChange): ReviewItemResult[] {
-    const written = this.db.transaction(() => writeReviewItemChange(this.db, projectId, change))();
-    return written.map(({ reviewItemId, action, event }: WrittenChange) => {
+  private write(projectId: number, change: ReviewItemChange, alongside?: Alongside) {
+    const { written, tell } = this.db.transaction(() => ({
+      written: writeReviewItemChange(this.db, projectId, change),
+      tell: alongside?.(),
+    }))();
+    const told = tell?.();
+    const results = written.map(({ reviewItemId, action, event }: WrittenChange): ReviewItemResult => {
       emitReviewItemChangedById(this.db, reviewItemId, action);
       return { reviewItemId, event };
     });
+    return { results, told };
   }
 
   private inProjectOrder<Result>(projectId: number, task: () => Result): Promise<Result> {

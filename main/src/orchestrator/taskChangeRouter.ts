@@ -9,8 +9,8 @@ import type { DatabaseLike, LoggerLike } from '../../../shared/types/seams';
 import { SerialQueues } from '../utils/serialQueues';
 import { announce, selectAnnouncedItem } from './backlog/announcements';
 import type { DeleteEntity, TaskChange, TaskChangeResult, WrittenChange } from './backlog/changes';
-import { deleteWithFamily } from './backlog/deletion';
-import { approveDrafts, rejectedDrafts } from './backlog/drafts';
+import { deleteWithFamily, type WrittenDeletion } from './backlog/deletion';
+import { approvePlan, rejectedDrafts } from './backlog/drafts';
 import { findEntityById } from './backlog/entityTable';
 import { isLiveExperimentSeed } from './backlog/experimentSandbox';
 import { type ArmEntities, sweepArm } from './backlog/experimentSweep';
@@ -43,6 +43,8 @@ export type {
   UpdateEntity,
 } from './backlog/changes';
 export type { BacklogNeighbours } from './backlog/neighbours';
+
+type CommittedDeletion = WrittenDeletion & { request: DeleteEntity };
 
 /**
  * The one writer of ideas, epics and tasks, whoever asks. The changes of a project run one after the other; each is
@@ -78,9 +80,20 @@ export class TaskChangeRouter {
     return written!.result;
   }
 
-  /** Puts the plan of a run on the board: all of it, once. */
-  async approvePlan(projectId: number, runId: string): Promise<void> {
-    await this.write(projectId, ORCHESTRATOR_ACTOR, () => approveDrafts(this.db, projectId, runId));
+  /**
+   * Puts the plan of a run on the board or takes it away, as part of the transaction that stores what the person has
+   * answered. Call what this answers after the commit. It resolves once what follows is done.
+   */
+  decidePlan(projectId: number, runId: string, verdict: 'approve' | 'reject'): () => Promise<void> {
+    if (verdict === 'reject') {
+      const deleted = this.deleteNow(projectId, this.draftsOf(runId));
+      return () => this.tellOfDeletions(projectId, deleted);
+    }
+    const written = approvePlan(this.db, projectId, runId);
+    return async () => {
+      for (const one of written) this.announceChange(projectId, ORCHESTRATOR_ACTOR, one);
+      await this.follow(projectId, written);
+    };
   }
 
   private async write(
@@ -93,13 +106,17 @@ export class TaskChangeRouter {
       for (const one of committed) this.announceChange(projectId, actor, one);
       return committed;
     });
+    await this.follow(projectId, written);
+    return written;
+  }
+
+  private async follow(projectId: number, written: readonly WrittenChange[]): Promise<void> {
     for (const one of written) {
       if (!one.action) continue;
       await attempt(this, `what follows from a change of ${one.result.taskId}`, () =>
         followChange(this, projectId, one),
       );
     }
-    return written;
   }
 
   /** Takes everything below the entity with it. `deletedIds` names children before their parents. */
@@ -112,29 +129,35 @@ export class TaskChangeRouter {
   }
 
   private async deleteAll(projectId: number, collect: () => DeleteEntity[]): Promise<string[]> {
-    const written = await this.inProjectOrder(projectId, () => {
-      const now = new Date().toISOString();
-      const committed = this.db.transaction(() =>
-        collect().map((request) => ({
-          request,
-          ...deleteWithFamily(this.db, this.neighbours, projectId, request, now),
-        })),
-      )();
-      for (const { request, detached, deleted } of committed) {
-        const { actor } = request;
-        for (const change of detached) this.announceChange(projectId, actor, change);
-        for (const { id, item } of deleted) {
-          announce({ projectId, taskId: id, action: 'deleted', actor, task: item });
-        }
-      }
-      return committed;
+    const { written, told } = await this.inProjectOrder(projectId, () => {
+      const written = this.db.transaction(() => this.deleteNow(projectId, collect()))();
+      return { written, told: this.tellOfDeletions(projectId, written) };
     });
+    await told;
+    return written.flatMap(({ deleted }) => deleted.map(({ id }) => id));
+  }
+
+  private deleteNow(projectId: number, requests: readonly DeleteEntity[]): CommittedDeletion[] {
+    const now = new Date().toISOString();
+    return requests.map((request) => ({
+      request,
+      ...deleteWithFamily(this.db, this.neighbours, projectId, request, now),
+    }));
+  }
+
+  private async tellOfDeletions(projectId: number, written: readonly CommittedDeletion[]): Promise<void> {
+    for (const { request, detached, deleted } of written) {
+      const { actor } = request;
+      for (const change of detached) this.announceChange(projectId, actor, change);
+      for (const { id, item } of deleted) {
+        announce({ projectId, taskId: id, action: 'deleted', actor, task: item });
+      }
+    }
     for (const { request, deleted } of written) {
       await attempt(this, `what follows from the deletion of ${request.taskId}`, () =>
         followDeletion(this, projectId, request, deleted),
       );
     }
-    return written.flatMap(({ deleted }) => deleted.map(({ id }) => id));
   }
 
   /** Takes an idea off the board once its epics and tasks carry it on. */
@@ -150,12 +173,13 @@ export class TaskChangeRouter {
     });
   }
 
-  /** Clears away the drafts of a plan that was rejected, or whose run has failed: all of them or none. */
-  async deleteRunCreatedEntities(projectId: number, runId: string, rejectedAt?: string): Promise<void> {
-    const actor = ORCHESTRATOR_ACTOR;
-    await this.deleteAll(projectId, () =>
-      rejectedDrafts(this.db, runId, rejectedAt).map((taskId) => ({ actor, taskId, runId })),
-    );
+  /** Clears away the drafts of a plan whose run has failed: all of them or none. */
+  async deleteRunCreatedEntities(projectId: number, runId: string): Promise<void> {
+    await this.deleteAll(projectId, () => this.draftsOf(runId));
+  }
+
+  private draftsOf(runId: string): DeleteEntity[] {
+    return rejectedDrafts(this.db, runId).map((taskId) => ({ actor: ORCHESTRATOR_ACTOR, taskId, runId }));
   }
 
   /** Clears away what an arm of an experiment still holds. May be repeated after a failure. */

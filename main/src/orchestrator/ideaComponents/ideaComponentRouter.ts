@@ -53,16 +53,27 @@ export class IdeaComponentRouter {
 
   /** The project is that of the idea, as it is stored. */
   applyChange(projectId: number, change: IdeaComponentChange): Promise<IdeaComponentsResult> {
-    return this.queues.of(projectId).add(() => {
-      refuseUnknown(change);
-      this.db.transaction(() => write(this.db, projectId, change))();
-      const { ideaId } = change;
-      const states = resolveIdeaComponents(this.db, ideaId);
-      const event: IdeaComponentsChangedEvent = { projectId, ideaId, states };
-      emitGuarded(ideaComponentEvents, ideaComponentProjectChannel(projectId), event);
-      return { ideaId, states };
-    });
+    return this.queues
+      .of(projectId)
+      .add(() => this.db.transaction(() => changeIdeaComponents(this.db, projectId, change))()());
   }
+}
+
+/** Part of a transaction. Call what it answers after the commit, which tells of the change. */
+export function changeIdeaComponents(
+  db: DatabaseLike,
+  projectId: number,
+  change: IdeaComponentChange,
+): () => IdeaComponentsResult {
+  refuseUnknown(change);
+  write(db, projectId, change);
+  return () => {
+    const { ideaId } = change;
+    const states = resolveIdeaComponents(db, ideaId);
+    const event: IdeaComponentsChangedEvent = { projectId, ideaId, states };
+    emitGuarded(ideaComponentEvents, ideaComponentProjectChannel(projectId), event);
+    return { ideaId, states };
+  };
 }
 
 function refuseUnknown(change: IdeaComponentChange): void {

@@ -1,3 +1,11 @@
+/**
+ * A question is asked, answered, carried out and told:
+ *   - `answerQuestion` belongs into one transaction with all that the answer decides on the board.
+ *   - What takes longer, such as a session that it begins, follows. The answer is under way until `closeAnswer`, and the
+ *     next start goes on with it.
+ *   - Whether its agent has heard it shows in what the agent has said since. If it has not, its next turn begins with
+ *     `unheardAnswers`.
+ */
 import type { QuestionAnswer, QuestionPayload } from '../../../../shared/types/questions';
 import { type DecisionPayload, QUESTION_SOURCE } from '../../../../shared/types/reviews';
 import type { DatabaseLike } from '../../../../shared/types/seams';
@@ -44,7 +52,8 @@ function describeOptions(questions: QuestionPayload[]): string | null {
 
 const settle = statement<[Settlement]>(`
   UPDATE questions SET status = :status, answer_json = :answer, answered_at = :at, is_under_way = :status = 'answered',
-    step_id = (SELECT current_step_id FROM workflow_runs WHERE id = questions.run_id)
+    step_id = (SELECT current_step_id FROM workflow_runs WHERE id = questions.run_id),
+    after_event = (SELECT coalesce(MAX(id), 0) FROM raw_events WHERE run_id = questions.run_id)
   WHERE id = :id AND status = 'pending'`);
 
 interface Settlement {
@@ -59,13 +68,6 @@ export interface SettledQuestion {
   reviewItemId: string | null;
 }
 
-// Whoever answers the same gate again has decided anew.
-const closeEarlier = statement<[id: string]>(`
-  UPDATE questions SET is_under_way = 0
-  FROM questions AS latest
-  WHERE latest.id = ? AND questions.is_under_way = 1 AND questions.id <> latest.id
-    AND questions.run_id = latest.run_id AND questions.step_id IS latest.step_id`);
-
 /**
  * `answerJson` goes into the database, so it holds no secrets. The answer counts as under way until `closeAnswer`.
  * Null when the question was settled before.
@@ -77,7 +79,6 @@ export function answerQuestion(
   now: string,
 ): SettledQuestion | null {
   if (settle(db).run({ id, status: 'answered', answer: answerJson, at: now }).changes === 0) return null;
-  closeEarlier(db).run(id);
   const itemId = findItem(db, runId, id);
   const resolution = `answered: ${answersInWords(answerJson)}`;
   return { reviewItemId: itemId && resolveReviewItemById(db, itemId, 'user', resolution, now, runId) };
@@ -109,14 +110,18 @@ export const answersUnderWay = statement<[], AnswerUnderWay>(`
   SELECT id, run_id AS runId, step_id AS stepId, answer_json AS answerJson, answered_at AS answeredAt FROM questions
   WHERE is_under_way = 1 ORDER BY answered_at, id`);
 
-/** What a person answered just before the last process ended, so that no agent has read it. Empty for nothing. */
-export function unreadAnswers(db: DatabaseLike, runId: string): string {
-  const left = answersUnderWay(db)
-    .all()
-    .filter((answer) => answer.runId === runId);
-  const given = left.flatMap(({ answerJson }) =>
-    Object.entries((JSON.parse(answerJson) as QuestionAnswer).answers),
-  );
+const unheard = statement<[{ runId: string }], { answerJson: string }>(`
+  SELECT answer_json AS answerJson FROM questions
+  WHERE run_id = @runId AND status = 'answered' AND after_event >= (
+    SELECT coalesce(MAX(id), 0) FROM raw_events
+    WHERE run_id = @runId AND event_type IN ('assistant', 'agent_assistant'))
+  ORDER BY answered_at, id`);
+
+/** What a person has answered to an agent that was cut off before it could go on with it. Empty for nothing. */
+export function unheardAnswers(db: DatabaseLike, runId: string): string {
+  const given = unheard(db)
+    .all({ runId })
+    .flatMap(({ answerJson }) => Object.entries((JSON.parse(answerJson) as QuestionAnswer).answers));
   // A secret is lost, and the agent has to ask for it again.
   const known = given.filter(([, answer]) => answer !== REDACTED);
   return known.map((questionAndAnswer) => questionAndAnswer.join('\n')).join('\n\n');

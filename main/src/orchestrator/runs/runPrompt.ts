@@ -15,6 +15,8 @@ export interface StagedTurn {
   /** Wins over `isResume`: a person's own words say best how to go on. */
   nudge?: { text: string; isHidden: boolean };
   isResume?: boolean;
+  /** Of a person, to what the agent had asked. It was cut off before it heard them. */
+  answers?: string;
 }
 
 /** The run's seeds. Whatever cannot be read is left out. */
@@ -38,12 +40,15 @@ export interface TurnPrompt extends WorkflowPrompt {
 export function composeTurnPrompt(
   run: WorkflowRunRow,
   workflow: Workflow,
-  { nudge, isResume }: StagedTurn,
+  { nudge, isResume, answers }: StagedTurn,
   deps: TurnPromptDeps,
 ): TurnPrompt {
   if (nudge || isResume) {
     return {
-      prompt: nudge ? nudge.text.trim() : RESUME_CONTINUE_PROMPT,
+      prompt: paragraphs(
+        answers && `What you had asked was answered:\n\n${answers}`,
+        nudge ? nudge.text.trim() : RESUME_CONTINUE_PROMPT,
+      ),
       systemPromptAppend: appendOf(run, workflow, deps),
       hidePromptFromTranscript: nudge ? nudge.isHidden : true,
       isResumed: true,

@@ -47,17 +47,6 @@ test.each([
   expect([standsAt(db, id), orchestratedToResume.length]).toEqual([expected, resumed]);
 });
 
-test('an agent that was cut off before it read an answer gets it when it goes on', () => {
-  const { db } = backlog();
-  const id = insertRun(db, resumable());
-  const question = { run_id: id, tool_use_id: 't', questions_json: '[]', status: 'answered' };
-  const answer_json = '{"answers":{"Approve the idea?":"Approve","Which token?":"[redacted]"}}';
-  insertRow(db, 'questions', { id: 'read', ...question, answer_json: '{"answers":{"Colour?":"Red"}}' });
-  insertRow(db, 'questions', { id: 'unread', ...question, answer_json, is_under_way: 1 });
-  const { orchestratedToResume } = recoverActiveStateOrphans(db, new RunQueueRegistry());
-  expect(orchestratedToResume).toEqual([{ id, answers: 'Approve the idea?\nApprove' }]);
-});
-
 test('a run that this process drives is left alone, and nobody waits for what a lost one asked', () => {
   const { db } = backlog();
   const runQueues = new RunQueueRegistry();

@@ -11,7 +11,6 @@ import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
 import { statement } from '../../database/statement';
 import { AgentInvocationStore } from '../agentInvocationStore';
 import { decideApproval, pendingApprovalsOfRun } from '../inbox/approvalTable';
-import { unreadAnswers } from '../inbox/questionTable';
 import { resolvePermissionReviewItem } from '../reviewItemListing';
 import type { RunQueueRegistry } from '../runQueueRegistry';
 import { resolveRunFrozenSpec } from '../specHash';
@@ -37,8 +36,7 @@ export interface RecoveredRuns {
   startingRecovered: number;
   approvalsCanceled: number;
   programmaticToResume: WalkToResume[];
-  /** With the answers that their agents have asked for and not read yet. */
-  orchestratedToResume: { id: string; answers: string }[];
+  orchestratedToResume: string[];
 }
 
 interface Orphan {
@@ -79,7 +77,7 @@ export function recoverActiveStateOrphans(
     const fate = runQueues.has(run.id) ? 'leave' : judgeOrphan(db, run);
     if (fate === 'walk') recovered.programmaticToResume.push(whereWalkStands(db, run));
     if (fate === 'resume' && moveRun(db, run.id, { from: run.status, to: 'starting', isRevival: true })) {
-      recovered.orchestratedToResume.push({ id: run.id, answers: unreadAnswers(db, run.id) });
+      recovered.orchestratedToResume.push(run.id);
     }
     if (fate === 'giveUp' && giveUp(db, run)) {
       recovered[run.status === 'running' ? 'runningRecovered' : 'startingRecovered'] += 1;

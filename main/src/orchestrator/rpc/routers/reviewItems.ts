@@ -16,7 +16,6 @@ import { BATCH_GATES, type GivenVerdicts } from '../../inbox/batchVerdicts';
 import { maybeResumeRun } from '../../inbox/gateRunStatus';
 import { selectInbox } from '../../inbox/inboxList';
 import { parsePayload, type ReviewItemRow, readReviewItemRow } from '../../inbox/reviewItemTable';
-import { QuestionRouter } from '../../questionRouter';
 import {
   type ResolveReviewItemDeps,
   type ReviewItemDecision,
@@ -30,15 +29,13 @@ import {
   reviewItemChangeEvents,
   reviewItemProjectChannel,
 } from '../../reviewItemRouter';
-import { TaskChangeRouter } from '../../taskChangeRouter';
 import { type RpcContext, requireField } from '../context';
 import { codeTable, rethrowAsRpcError } from '../errors';
 import { protectedProcedure, router } from '../procedures';
 import { eventToAsyncIterable, NEVER_ABORTED } from '../streams';
 import { taskChangeCodes } from '../taskChangeCodes';
 
-export interface ReviewItemsDeps
-  extends Pick<ResolveReviewItemDeps, 'applyGateSideEffects' | 'setIdeaComponentState'> {
+export interface ReviewItemsDeps extends Pick<ResolveReviewItemDeps, 'applyGateSideEffects'> {
   /** Whether somebody still works on the run. */
   hasActiveExecution?: (runId: string) => boolean;
   /** Tells the agent of a run that stands still, which reads no inbox. */
@@ -200,19 +197,15 @@ async function dismiss(
 
 /** What settles an item as the inbox does, for others who settle one. */
 export function buildResolveDeps(db: DatabaseLike): ResolveReviewItemDeps {
-  const { hasActiveExecution, applyGateSideEffects, setIdeaComponentState } = deps;
+  const { hasActiveExecution, applyGateSideEffects } = deps;
   return {
     db,
-    applyReviewItemResolve: (projectId, change) =>
-      inbox().applyReviewItem(projectId, { op: 'resolve', ...change }),
+    applyReviewItemResolve: (projectId, change, alongside) =>
+      inbox().applyReviewItem(projectId, { op: 'resolve', ...change }, alongside),
     applyReviewItemDismiss: (projectId, change) =>
       inbox().applyReviewItem(projectId, { op: 'dismiss', ...change }),
-    promotePendingDraftsForRun: (runId) => QuestionRouter.getInstance().promotePendingDraftsForRun(runId),
-    deleteRunCreatedEntities: (projectId, runId) =>
-      TaskChangeRouter.getInstance().deleteRunCreatedEntities(projectId, runId),
     maybeResumeRun: (runId) => maybeResumeRun(db, runId),
     wouldStrandEndedWalk: (runId) => hasActiveExecution?.(runId) === false,
     applyGateSideEffects,
-    setIdeaComponentState,
   };
 }
