@@ -22,6 +22,7 @@ import { usePhaseState, useRun, useRunDefinition } from './runsData';
 import { StepList } from './StepList';
 import { StepPane } from './StepPane';
 import { SwitchedAgents } from './SwitchAgents';
+import { useIsAsking } from './useIsAsking';
 
 interface RunSheetProps {
   runId: string;
@@ -61,6 +62,7 @@ function OpenRun({ run, state, definition, session }: OpenRunProps) {
   const gate = useAsks().waiting.find(
     ({ place, tab, isOfScreen }) => isOfScreen && place.item === session?.id && tab === RUN_TAB,
   );
+  const isAsking = useIsAsking();
   const isStranded = run.status === 'failed' || run.status === 'stuck';
   const { first, others } = useRunActions(run, state, ask);
   useActions([...(first ? [first] : []), ...others]);
@@ -69,7 +71,7 @@ function OpenRun({ run, state, definition, session }: OpenRunProps) {
       head={
         <RunHead run={run} session={session}>
           <SwitchedAgents run={run} />
-          <RunFacts run={run} isAsking={gate !== undefined} />
+          <RunFacts run={run} isAsking={isAsking(run)} />
           {first && <ActionButton action={first} isSmall />}
           {others.length > 0 && <ActionMenu label="More" actions={others} />}
         </RunHead>

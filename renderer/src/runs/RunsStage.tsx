@@ -2,11 +2,9 @@ import { Workflow } from 'lucide-react';
 import type { RunUsageRollup } from '../../../main/src/orchestrator/insightsQueries';
 import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
 import { parseTimestamp } from '../../../shared/utils/timestamps';
-import { isTerminalStatus } from '../../../shared/workflows/runStateMachine';
 import { ActionButton } from '../actions/ActionButton';
 import type { Action } from '../actions/action';
 import { keyInWords } from '../agents/groups';
-import { useAsks } from '../asks/useAsks';
 import { Ago } from '../components/basics/Ago';
 import { Mark } from '../components/basics/Mark';
 import { VisibleRows } from '../components/lists/VisibleRows';
@@ -21,11 +19,12 @@ import { useSession } from '../sessions/sessionStore';
 import { nameOf } from '../workflows/names';
 import { useWorkflows } from '../workflows/workflowsData';
 import { PastRun } from './PastRun';
-import { placeOfRun, RUN_TAB } from './place';
+import { placeOfRun } from './place';
 import { costInWords, RunTook } from './RunFacts';
 import { isRunAtWork, nameOfRun, runInWords } from './runInWords';
 import { useRuns, useUsage } from './runsData';
 import { openRunStart } from './starting/runRequest';
+import { useIsAsking } from './useIsAsking';
 
 const start: Action = {
   id: 'runs.startFromList',
@@ -65,7 +64,7 @@ function RunList({ projectId }: { projectId: number }) {
   const query = useRuns(projectId);
   const runs = query.data ?? [];
   const { data: workflows = [] } = useWorkflows(projectId);
-  const { waiting } = useAsks();
+  const isAsking = useIsAsking();
   const usage = useUsage(
     runs.slice(0, WITH_COST).map(({ id }) => id),
     runs.some(isRunAtWork),
@@ -78,9 +77,6 @@ function RunList({ projectId }: { projectId: number }) {
       </Quiet>
     );
   }
-  const isAsking = ({ session_id, status }: WorkflowRunRow) =>
-    !isTerminalStatus(status) &&
-    waiting.some(({ place, tab }) => place.item === session_id && tab === RUN_TAB);
   const groupOf = (run: WorkflowRunRow) =>
     isAsking(run) ? 'Wait for you' : isRunAtWork(run) ? 'At work' : 'Earlier';
   const rows = ['Wait for you', 'At work', 'Earlier'].flatMap((name): Row[] => {
