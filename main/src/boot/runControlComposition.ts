@@ -6,7 +6,6 @@ import { makeDatabaseLike } from '../orchestrator/databaseLike';
 import { HumanStepManager } from '../orchestrator/humanStepManager';
 import { isChatRun } from '../orchestrator/inbox/gateRunStatus';
 import { QuestionRouter } from '../orchestrator/questionRouter';
-import { ReviewItemRouter } from '../orchestrator/reviewItemRouter';
 import type { RunControl } from '../orchestrator/rpc/routers/runs';
 import {
   addressFindingsHandler,
@@ -154,13 +153,7 @@ function createRunControl(services: AppServices, stopping: ReturnType<typeof sto
     answerRecoveryGate: (projectId, reviewItemId, answerText) =>
       answerRecoveryGateHandler(projectId, reviewItemId, answerText, {
         ...{ db, nudge, logger },
-        resolveReviewItem: (id, item, resolution) =>
-          ReviewItemRouter.getInstance().applyReviewItem(id, {
-            op: 'resolve',
-            actor: 'user',
-            reviewItemId: item,
-            resolution,
-          }),
+        resolveReviewItem: (...answered) => QuestionRouter.getInstance().closeRecovered(...answered),
       }),
     cancel: (runId) =>
       cancelRunHandler(runId, {

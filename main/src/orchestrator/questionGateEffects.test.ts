@@ -11,7 +11,10 @@ import {
 import type { DesignSessionLaunchDeps } from './design/designSessionLaunch';
 import { isApproveAnswer } from './questionGateEffects';
 import { QuestionRouter } from './questionRouter';
+import { buildAskUserQuestionRecoveryGate, coWriteDecisionReviewItem } from './reviewItemListing';
 import { ReviewItemRouter } from './reviewItemRouter';
+import { selectRunPhaseState } from './runs/phaseState';
+import { buildStepTransitionEvent } from './runs/stepTransitionBridge';
 import { TASK_ALL_CHANNEL, taskChangeEvents } from './taskChangeRouter';
 
 let board: Backlog;
@@ -77,6 +80,38 @@ test.each([
   ).toBe(left);
   expect(read('ideas', 'decomposed_at', ideaId)).toBeNull();
   expect(read('workflow_runs', 'plan_approved_at', runId)).toBeNull();
+});
+
+test.each([
+  ['Reject', 0],
+  ['Approve the plan?\nReject\n\nWhich colour?\nRed', 0],
+  ['Approve the plan?\nRevise\n\nWhich colour?\nReject', 1],
+])('the question of an agent that has died decides about its plan, too: %j', async (text, left) => {
+  const { runId } = await plan('ship');
+  const asked = ['Approve the plan?', ...(text.includes('colour') ? ['Which colour?'] : [])];
+  const payloads = asked.map((question) => ({ question, header: '', multiSelect: false, options: [] }));
+  const item = coWriteDecisionReviewItem(
+    db,
+    buildAskUserQuestionRecoveryGate(runId, payloads, '2027-01-01'),
+  )!;
+  await questions.closeRecovered(1, item, text);
+  expect(read('review_items', 'status', item)).toBe('resolved');
+  expect(db.prepare('SELECT COUNT(*) FROM tasks').pluck().get()).toBe(left);
+});
+
+test('a gate reads as rejected until the agent does again what leads there', async () => {
+  const { runId } = await plan('planner');
+  const last = () => selectRunPhaseState(db, runId).stepStates.at(-1)?.status;
+  await answer(runId, 'Reject');
+  buildStepTransitionEvent(runId, 'approve-plan', 'done', db);
+  expect(last()).toBe('rejected');
+  buildStepTransitionEvent(runId, 'epics', 'running', db);
+  expect(last()).toBe('pending');
+  buildStepTransitionEvent(runId, 'approve-plan', 'running', db);
+  await answer(runId, 'Approve');
+  expect(last()).toBe('running');
+  buildStepTransitionEvent(runId, 'approve-plan', 'done', db);
+  expect(last()).toBe('done');
 });
 
 test('a flow that builds its plan goes on, and an idea without epics and tasks stays', async () => {

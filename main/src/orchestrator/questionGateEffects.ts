@@ -9,6 +9,7 @@ import { APPROVE_PLAN_STEP_ID, runIsPlanGated } from '../../../shared/workflows/
 import { statement } from '../database/statement';
 import { type DesignSessionLaunchDeps, launchDesignSession } from './design/designSessionLaunch';
 import { GateSideEffects } from './gateSideEffects';
+import { isChosen, isRejection } from './inbox/questionAnswers';
 import type { AnswerUnderWay } from './inbox/questionTable';
 import { decidePlan } from './planDecision';
 import { countPendingBlockingReviewItems } from './reviewItemListing';
@@ -54,7 +55,7 @@ export function decidePlanByAnswer(
 ): () => Promise<void> {
   const run = askingRun(db).get(runId);
   const isGate = run?.stepId === APPROVE_PLAN_STEP_ID && runIsPlanGated(run.steps, run.workflowName ?? '');
-  if (isGate && isChosen(answer, 'Reject')) return decidePlan(db, runId, 'reject');
+  if (isGate && isRejection(answer)) return decidePlan(db, runId, 'reject');
   if (!isGate || !isApproveAnswer(answer)) return async () => {};
   const tellOfPlan = decidePlan(db, runId, 'approve');
   // A run that has ended shows no open items, so one that still has some goes on until they are settled.
@@ -94,13 +95,6 @@ export function isApproveAnswer({ answers }: QuestionAnswer): boolean {
   return (
     texts.some((text) => text.startsWith('approve')) &&
     !texts.some((text) => text.includes('revise') || text.includes('reject'))
-  );
-}
-
-/** The option itself, alone on the answer's first line. Attached files are named below it. */
-function isChosen({ answers }: QuestionAnswer, option: string): boolean {
-  return Object.values(answers).some(
-    (text) => text.trimStart().split('\n')[0]?.trim().toLowerCase() === option.toLowerCase(),
   );
 }
 

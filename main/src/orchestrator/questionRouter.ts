@@ -8,17 +8,21 @@ import { errorMessage } from '../utils/errorMessage';
 import type { DesignSessionLaunchDeps } from './design/designSessionLaunch';
 import { type Ask, AskBook } from './inbox/askBook';
 import { isChatRun } from './inbox/gateRunStatus';
-import { embedAttachmentsIntoAnswer, redactSecretAnswers } from './inbox/questionAnswers';
+import { answersInText, embedAttachmentsIntoAnswer, redactSecretAnswers } from './inbox/questionAnswers';
 import { recoverQuestions } from './inbox/questionRecovery';
 import { buildSelfHealTags } from './inbox/questionSelfHeal';
 import {
+  type AnswerUnderWay,
   answerQuestion,
+  answersInWords,
   answersUnderWay,
   closeAnswer,
+  insertAnswered,
   insertQuestion,
   pendingQuestionsOfRun,
   timeOutQuestion,
 } from './inbox/questionTable';
+import { parsePayload, readReviewItemRow } from './inbox/reviewItemTable';
 import { type RunGates, RunNotRunningError, runGatesOf } from './inbox/runGates';
 import { makeLoggerLike } from './loggerLike';
 import {
@@ -32,7 +36,7 @@ import {
   coWriteDecisionReviewItem,
   hasPendingQuestionRecovery,
 } from './reviewItemListing';
-import { emitReviewItemChangedById } from './reviewItemRouter';
+import { emitReviewItemChangedById, ReviewItemRouter } from './reviewItemRouter';
 import { emitGuarded } from './rpc/events';
 import { announceRun, moveRun, readRunStatus } from './runs/transitions';
 import { emitSeamError } from './telemetrySink';
@@ -129,16 +133,32 @@ export class QuestionRouter extends EventEmitter {
     const given = embedAttachmentsIntoAnswer(answer);
     const tell = this.store(ask, given);
     this.asks.remove(ask); // before anything is awaited, so that a second answer finds nothing
-    try {
-      await tell();
-      await followGateAnswer(this.gateDeps, ask.runId, given);
-      closeAnswer(this.db, questionId);
-    } catch (error) {
-      this.warn(`the answer to ${questionId} is carried out by the next start`, error);
-    }
+    await tell().catch((error: unknown) =>
+      this.warn(`not all have heard of the answer to ${questionId}`, error),
+    );
+    await this.carryOut(questionId, ask.runId, given);
     ask.release(given);
     this.attempt('respond', questionId, () => ask.socketReply(given));
     this.announceSettled(ask.request, 'answered');
+  }
+
+  /** The agent that had asked is gone, and the next one has been told `text`. That decides as much as any answer. */
+  async closeRecovered(projectId: number, reviewItemId: string, text: string): Promise<void> {
+    const { run_id: runId, payload_json } = readReviewItemRow(this.db, reviewItemId)!;
+    if (!runId) return;
+    const recovered: unknown = parsePayload(payload_json)?.recoveredQuestions;
+    const questions: QuestionPayload[] = Array.isArray(recovered) ? recovered : [];
+    const id = randomUUID();
+    const answer = answersInText(questions, text);
+    const stored = JSON.stringify(redactSecretAnswers(answer, questions));
+    const resolution = `answered: ${answersInWords(stored)}`;
+    const change = { op: 'resolve', actor: 'user', reviewItemId, resolution } as const;
+    await ReviewItemRouter.getInstance().applyReviewItem(projectId, change, () => {
+      const asked = { id, runId, toolUseId: reviewItemId, questions, now: new Date().toISOString() };
+      insertAnswered(this.db, asked, stored);
+      return decidePlanByAnswer(this.db, runId, answer);
+    });
+    await this.carryOut(id, runId, answer);
   }
 
   /** For a quit: whoever stops waiting from now on was cut off, and what is open stays so for the next start. */
@@ -192,17 +212,21 @@ export class QuestionRouter extends EventEmitter {
   async carryOutLeftAnswers({ canBeginSessions }: { canBeginSessions: boolean }): Promise<void> {
     for (const left of answersUnderWay(this.db).all()) {
       if (left.stepId === APPROVE_IDEA_STEP_ID && !canBeginSessions) continue;
-      try {
-        await followGateAnswer(
-          this.gateDeps,
-          left.runId,
-          JSON.parse(left.answerJson) as QuestionAnswer,
-          left,
-        );
-        closeAnswer(this.db, left.id);
-      } catch (error) {
-        this.warn(`the answer to ${left.id} is carried out by the next start`, error);
-      }
+      await this.carryOut(left.id, left.runId, JSON.parse(left.answerJson) as QuestionAnswer, left);
+    }
+  }
+
+  private async carryOut(
+    questionId: string,
+    runId: string,
+    answer: QuestionAnswer,
+    left?: AnswerUnderWay,
+  ): Promise<void> {
+    try {
+      await followGateAnswer(this.gateDeps, runId, answer, left);
+      closeAnswer(this.db, questionId);
+    } catch (error) {
+      this.warn(`the answer to ${questionId} is carried out by the next start`, error);
     }
   }
 

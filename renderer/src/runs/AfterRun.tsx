@@ -10,7 +10,11 @@ import { openRunStart } from './starting/runRequest';
 
 /** Where a person goes on once the last decision of a run is made. */
 export function AfterRun({ run, session }: { run: WorkflowRunRow; session?: Session }) {
-  if (useRunDefinition(run.id)?.id === 'planner') {
+  const isPlanner = useRunDefinition(run.id)?.id === 'planner';
+  if (isPlanner && !run.plan_approved_at) {
+    return <Quiet title="The plan is not approved" about="Its idea can be planned again." />;
+  }
+  if (isPlanner) {
     return (
       <Quiet title="The plan is approved" about="Its tasks are in the backlog. A sprint builds them.">
         <Button look="main" onClick={() => openRunStart({ flow: 'sprint' })}>

@@ -34,3 +34,28 @@ export function redactSecretAnswers(answer: QuestionAnswer, questions: QuestionP
   const { annotations } = answer;
   return { answers: Object.fromEntries(answers), ...(annotations !== undefined && { annotations }) };
 }
+
+/** What a person has written to somebody who was asked nothing: each answer below its question, where there are several. */
+export function answersInText(questions: readonly QuestionPayload[], text: string): QuestionAnswer {
+  if (questions.length < 2) return { answers: { [questions[0]?.question ?? '']: text } };
+  const begins = questions.map(({ question }) => text.indexOf(`${question}\n`));
+  const answers = questions.flatMap(({ question }, index) => {
+    const begin = begins[index]!;
+    const next = Math.min(...begins.filter((other) => other > begin), text.length);
+    return begin < 0 ? [] : [[question, text.slice(begin + question.length, next).trim()]];
+  });
+  return { answers: Object.fromEntries(answers) };
+}
+
+/** The option itself, alone on the answer's first line. Attached files are named below it. */
+export function isChosen({ answers }: QuestionAnswer, option: string): boolean {
+  return Object.values(answers).some(
+    (text) => text.trimStart().split('\n')[0]?.trim().toLowerCase() === option.toLowerCase(),
+  );
+}
+
+/** In doubt it is none: the plan that goes with it is lost. */
+export function isRejection(answer: QuestionAnswer): boolean {
+  const decidesElse = Object.values(answer.answers).some((text) => /^\s*(approve|revise)/i.test(text));
+  return isChosen(answer, 'Reject') && !decidesElse;
+}

@@ -16,7 +16,7 @@ import {
   resolveReviewItemById,
 } from '../reviewItemListing';
 import type { WaitRow } from './approvalTable';
-import { REDACTED } from './questionAnswers';
+import { isRejection, REDACTED } from './questionAnswers';
 
 export interface NewQuestion {
   id: string;
@@ -84,8 +84,15 @@ export function answerQuestion(
   return { reviewItemId: itemId && resolveReviewItemById(db, itemId, 'user', resolution, now, runId) };
 }
 
+/** Its agent has died, and the next one was told the answer. Nobody is asked any more. */
+export function insertAnswered(db: DatabaseLike, question: NewQuestion, answerJson: string): void {
+  const { id, runId, toolUseId, questions, now } = question;
+  insert(db).run(id, runId, toolUseId, JSON.stringify(questions), now);
+  settle(db).run({ id, status: 'answered', answer: answerJson, at: now });
+}
+
 /** To a single question the answer alone. */
-function answersInWords(answerJson: string): string {
+export function answersInWords(answerJson: string): string {
   const given = Object.entries((JSON.parse(answerJson) as QuestionAnswer).answers);
   return given.map((one) => (given.length === 1 ? one[1] : one.join(' '))).join(' · ');
 }
@@ -125,6 +132,18 @@ export function unheardAnswers(db: DatabaseLike, runId: string): string {
   // A secret is lost, and the agent has to ask for it again.
   const known = given.filter(([, answer]) => answer !== REDACTED);
   return known.map((questionAndAnswer) => questionAndAnswer.join('\n')).join('\n\n');
+}
+
+const latestAtSteps = statement<[runId: string], { stepId: string; answerJson: string }>(`
+  SELECT step_id AS stepId, answer_json AS answerJson, MAX(answered_at) FROM questions
+  WHERE run_id = ? AND status = 'answered' AND step_id IS NOT NULL GROUP BY step_id`);
+
+/** Where an agent leads the run, its gates are questions. These are the steps at which the person has said no. */
+export function selectRejectedSteps(db: DatabaseLike, runId: string): string[] {
+  return latestAtSteps(db)
+    .all(runId)
+    .filter(({ answerJson }) => isRejection(JSON.parse(answerJson) as QuestionAnswer))
+    .map(({ stepId }) => stepId);
 }
 
 /** For a question that nobody waits for any longer. */

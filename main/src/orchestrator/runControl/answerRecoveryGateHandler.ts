@@ -8,7 +8,8 @@ import type { NudgeResult, NudgeRunOptions } from './nudgeRunHandler';
 export interface AnswerRecoveryGateDeps {
   db: DatabaseLike;
   nudge: (runId: string, text: string, options: NudgeRunOptions) => Promise<NudgeResult>;
-  resolveReviewItem: (projectId: number, reviewItemId: string, resolution: string) => Promise<unknown>;
+  /** With all that the answer decides. */
+  resolveReviewItem: (projectId: number, reviewItemId: string, answerText: string) => Promise<unknown>;
   logger?: LoggerLike;
 }
 
@@ -34,7 +35,7 @@ export async function answerRecoveryGateHandler(
   });
   if ('noOp' in answer) return answer;
   try {
-    await resolveReviewItem(projectId, reviewItemId, `answered: ${answerText}`);
+    await resolveReviewItem(projectId, reviewItemId, answerText);
   } catch (error) {
     const context = { reviewItemId, error: errorMessage(error) };
     logger?.error(

@@ -94,7 +94,7 @@ test('an answer counts once the agent has it, and its question stays open until 
   expect(await answerRecoveryGateHandler(1, other, 'Blue', answering)).toMatchObject({ reason: 'not_found' });
   dismissReviewItemById(db, other, 'user', null, NOW);
   expect(await answerRecoveryGateHandler(1, item, 'Blue', answering)).toEqual({ delivered: true });
-  expect(resolveReviewItem.mock.calls).toEqual([[1, item, 'answered: Blue']]);
+  expect(resolveReviewItem.mock.calls).toEqual([[1, item, 'Blue']]);
 });
 
 test('an interrupted agent hears the new words next, and the transcript tells why it stopped', async () => {

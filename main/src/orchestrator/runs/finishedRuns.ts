@@ -18,7 +18,7 @@ export function hasRunFinished(db: DatabaseLike, runId: string): boolean {
       if (run.execution_model === 'programmatic') return hasWalkFinished(db, runId);
       if (!readRunDefinition(db, runId)) return false;
       const last = selectRunPhaseState(db, runId).stepStates.at(-1)?.status;
-      const isThrough = last === 'done' || last === 'skipped';
+      const isThrough = last === 'done' || last === 'skipped' || last === 'rejected';
       return isThrough && selectPendingBlockingItemRows(db, runId).length === 0;
     }) ?? false
   );

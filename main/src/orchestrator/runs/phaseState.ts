@@ -3,6 +3,7 @@ import { flattenStepIds, flattenSteps } from '../../../../shared/types/workflows
 import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
 import { TERMINAL_RUN_STATUSES } from '../../../../shared/workflows/runStateMachine';
 import { statement } from '../../database/statement';
+import { selectRejectedSteps } from '../inbox/questionTable';
 import type { StepOutcome, StepStatus } from '../programmatic';
 import { selectRun } from '../workflowStore';
 import { RunNotFoundError, requireRunDefinition } from './runStepModels';
@@ -39,6 +40,7 @@ export function selectRunPhaseState(db: DatabaseLike, runId: string): RunPhaseSt
     if (told === 'running')
       for (const later of order.slice(order.indexOf(stepId) + 1)) reported.delete(later);
   }
+  const rejected = selectRejectedSteps(db, runId);
   const results = new Map(new StepResultStore(db).listByRun(runId).map((row) => [row.stepId, row]));
   const isLive = !TERMINAL_RUN_STATUSES.some((terminal) => terminal === status);
   const isAtWork = (stepId: string) =>
@@ -52,7 +54,8 @@ export function selectRunPhaseState(db: DatabaseLike, runId: string): RunPhaseSt
         const step = { stepId, phaseId: phase.id };
         if (isAtWork(stepId)) return { ...step, status: 'running' as const };
         const result = results.get(stepId);
-        const status = result?.outcome ?? reported.get(stepId) ?? 'pending';
+        const told = reported.get(stepId) ?? 'pending';
+        const status = result?.outcome ?? (told === 'done' && rejected.includes(stepId) ? 'rejected' : told);
         return { ...step, status, ...(result?.error && { error: result.error }) };
       }),
     ),
