@@ -50,6 +50,8 @@ export interface DeliveryState {
   ownCommits: number;
   /** A run has finished here, and nobody has said yet that its work counts. */
   hasUnstampedWork: boolean;
+  /** Of a branch that landed: its runs know of it, as they do when it has landed from here. */
+  isSettled: boolean;
 }
 
 export interface GitErrorDetails {
@@ -71,7 +73,9 @@ export type LandingObstacle =
   | 'conflict'
   | 'nothing_to_land'
   /** The project has files that the landing would write over. */
-  | 'files_in_the_way';
+  | 'files_in_the_way'
+  /** Files stay between two commits, as on a full disk. The next attempt first takes them back. */
+  | 'half_done';
 
 export type GitWriteAnswer<Data = undefined> =
   | Extract<RequestEnvelope<Data>, { success: true }>

@@ -5,7 +5,7 @@ import { getBlockedRunIds } from '../ipc/chat/blockedRuns';
 import { managerOfLane } from '../ipc/chat/laneManagers';
 import { registerDialogHandlers } from '../ipc/dialog';
 import { createFileOps } from '../ipc/file';
-import { backfillLandedSprintCloseOuts, createGitOps, followLeftLandings } from '../ipc/git';
+import { backfillLandedSprintCloseOuts, createGitOps, finishCutOffWork } from '../ipc/git';
 import { createGitPrerequisiteOps } from '../ipc/gitPrerequisite';
 import { registerIdeaAttachmentHandlers } from '../ipc/ideaAttachments';
 import { setupLogHandlers } from '../ipc/logs';
@@ -78,7 +78,7 @@ export function registerRequestHandlers(services: AppServices): BootHooks {
   );
   return {
     recover: { landedSprints: () => backfillLandedSprintCloseOuts(services) },
-    afterFirstPaint: () => followLeftLandings(gitOpsDeps),
+    afterFirstPaint: () => finishCutOffWork(gitOpsDeps),
   };
 }
 

@@ -42,8 +42,8 @@ declare module '../ipc/services' {
     runControl?: RunControl;
     /** For a session that goes. Resolves when every run in it was tried. */
     cancelHostedRuns: (sessionId: string) => Promise<void>;
-    /** For a session whose work is delivered. Its chat goes on. */
-    endHostedRuns?: (sessionId: string, outcome: 'merged' | 'completed') => Promise<void>;
+    /** For a session whose work is delivered. Its chat goes on. False when one of the runs could not be ended. */
+    endHostedRuns?: (sessionId: string, outcome: 'merged' | 'completed') => Promise<boolean>;
   }
 }
 
@@ -56,13 +56,16 @@ export function composeRunControl(services: AppServices): void {
   const stopping = stoppingDeps(services);
   services.runControl = createRunControl(services, stopping);
   const forEachHosted = async (sessionId: string, what: string, work: (runId: string) => unknown) => {
+    let hasWorked = true;
     for (const { id: runId } of hostedRuns(databaseService.getDb()).all(sessionId)) {
       try {
         await work(runId);
       } catch (error) {
+        hasWorked = false;
         logger.error(`[Main] ${what} failed`, { sessionId, runId, error: errorMessage(error) });
       }
     }
+    return hasWorked;
   };
   services.cancelHostedRuns = async (sessionId) => {
     await forEachHosted(sessionId, 'session dismiss: cancel of hosted run', (runId) =>

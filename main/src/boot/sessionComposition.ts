@@ -93,15 +93,6 @@ export function restoreSessions(services: AppServices): BootHooks {
   } satisfies Partial<AppServices>);
 
   return {
-    async afterFirstPaint() {
-      for (const { path } of databaseService.getAllProjects()) {
-        await worktreeManager
-          .finishCutOffWork(path)
-          .catch((error) =>
-            logger.warn(`[Main] What was cut off in ${path} stays`, { error: String(error) }),
-          );
-      }
-    },
     /** Most of them take less. The next start ends the others. */
     settle: () => Promise.race([archiveProgressManager.settled(), wait(LONGEST_CLEAN_UP_MS)]),
     async stop() {

@@ -9,7 +9,7 @@ import { PanelEventBus } from '../services/panelEventBus';
 import { createGitOps } from './git';
 
 async function sessionGit(
-  options: { origin?: boolean; mainBranchTimeoutMs?: number; endHostedRuns?: () => Promise<void> } = {},
+  options: { origin?: boolean; mainBranchTimeoutMs?: number; endHostedRuns?: () => Promise<boolean> } = {},
 ) {
   const shop = await workspace(options);
   const { sessionManager, logger, databaseService, repository } = shop;
@@ -286,7 +286,10 @@ test.each([1, 2])(
 test('what begins while the main branch moves is not part of the landing', async () => {
   let late = '';
   const git = await sessionGit({
-    endHostedRuns: async () => void (late = insertRun(db, { session_id: sessionId, status: 'starting' })),
+    async endHostedRuns() {
+      late = insertRun(db, { session_id: sessionId, status: 'starting' });
+      return true;
+    },
   });
   const { ops, sessionId, edit, commit, databaseService, write, endLiveSession } = git;
   const db = databaseService.getDb();
@@ -316,7 +319,7 @@ test('landed work is one commit on main, and everybody hears of it', async () =>
   await repository.commit('Meanwhile');
   expect(await ops.getDeliveryState({ sessionId })).toEqual({
     success: true,
-    data: { landed: false, ownCommits: 2, hasUnstampedWork: false },
+    data: { landed: false, ownCommits: 2, hasUnstampedWork: false, isSettled: false },
   });
   const land = () =>
     ops.squashAndRebaseToMain({ sessionId, commitMessage: 'Fix the login\n\n# It was open' });
@@ -335,7 +338,9 @@ test('landed work is one commit on main, and everybody hears of it', async () =>
   expect(events).toMatchObject([
     { source: { panelType: 'git', sessionId }, data: { triggeringSessionName: 'fix-login' } },
   ]);
-  expect(await ops.getDeliveryState({ sessionId })).toMatchObject({ data: { landed: true } });
+  expect(await ops.getDeliveryState({ sessionId })).toMatchObject({
+    data: { landed: true, isSettled: true },
+  });
   expect(await land()).toMatchObject({ success: false, alreadyUpToDate: true, gitError: expect.anything() });
   expect(endLiveSession).toHaveBeenCalledOnce();
 });

@@ -11,7 +11,11 @@
 import type { Session } from '../../../shared/types/session';
 import type { Project } from '../database';
 import type { SessionGitOpsLike } from '../orchestrator/rpc/contracts/sessionGitOps';
-import { sessionCompletedNoCodeWork, stampSessionRunsPrOpen } from '../orchestrator/runs/sessionRunOutcomes';
+import {
+  areSessionRunsMerged,
+  sessionCompletedNoCodeWork,
+  stampSessionRunsPrOpen,
+} from '../orchestrator/runs/sessionRunOutcomes';
 import { askGit, checkedOutBranch, isPartOfOtherCheckout, isRepositoryRoot } from '../services/git';
 import { getCurrentBranch } from '../services/gitPlumbingCommands';
 import type { GitStatusManager } from '../services/gitStatusManager';
@@ -39,7 +43,7 @@ export interface GitOpsDeps extends LandingDeps, DiffDeps {
   isRunExecuting?: (runId: string) => boolean;
 }
 
-export { followLeftLandings } from './sessionGit/landing';
+export { finishCutOffWork } from './sessionGit/landing';
 
 const NO_WORKTREE = 'Session or worktree path not found';
 
@@ -129,8 +133,10 @@ export function createGitOps(deps: GitOpsDeps): SessionGitOpsLike {
         inOwnWorktree(session, async () => {
           const mainBranch = await worktreeManager.getProjectMainBranch(project.path);
           const landing = await worktreeManager.getBranchLandingState(session.worktreePath, mainBranch);
-          const hasUnstampedWork = sessionCompletedNoCodeWork(databaseService.getDb(), session.id);
-          return { success: true, data: { ...landing, hasUnstampedWork } };
+          const db = databaseService.getDb();
+          const hasUnstampedWork = sessionCompletedNoCodeWork(db, session.id);
+          const isSettled = landing.landed && areSessionRunsMerged(db, session.id);
+          return { success: true, data: { ...landing, hasUnstampedWork, isSettled } };
         }),
       ),
 

@@ -98,15 +98,18 @@ export class WorktreeManager {
     );
   }
 
-  /** Ends the removals and landings that a quit or a crash has cut off. */
-  async finishCutOffWork(projectPath: string): Promise<void> {
-    await git.endCutOffMoves(projectPath, this.logger);
+  /**
+   * Ends the removals and landings that a quit or a crash has cut off. A landing that somebody had asked for here may
+   * run the project's own filters, as it would have done then.
+   */
+  async finishCutOffWork(projectPath: string, wasLanding = false): Promise<void> {
     for (const worktreePath of git.listBegunRemovals(projectPath)) {
       await this.removeWorktreeByPath(projectPath, worktreePath);
     }
     for (const place of git.listAbandonedLandings(projectPath)) {
       await this.removeWorktreeByPath(projectPath, place);
     }
+    await git.endCutOffMoves(projectPath, wasLanding);
   }
 
   /** Its worktree has to go first. Without `force` git keeps a branch that is not merged. */
@@ -165,7 +168,7 @@ export class WorktreeManager {
     commitMessage: string,
     confirm?: () => void,
   ): Promise<void> {
-    const landing = { projectPath, worktreePath, target: mainBranch, logger: this.logger, confirm };
+    const landing = { projectPath, worktreePath, target: mainBranch, confirm };
     return git.squashOntoMain(landing, commitMessage);
   }
 
@@ -176,12 +179,12 @@ export class WorktreeManager {
     mainBranch: string,
     confirm?: () => void,
   ): Promise<void> {
-    return git.mergeOntoMain({ projectPath, worktreePath, target: mainBranch, logger: this.logger, confirm });
+    return git.mergeOntoMain({ projectPath, worktreePath, target: mainBranch, confirm });
   }
 
   /** Adds a lane to a branch that is not checked out. Rejects with a MergeConflictError when they contradict. */
   mergeWorktreeToBranch(projectPath: string, worktreePath: string, targetBranch: string): Promise<void> {
-    return git.mergeOntoBranch({ projectPath, worktreePath, target: targetBranch, logger: this.logger });
+    return git.mergeOntoBranch({ projectPath, worktreePath, target: targetBranch });
   }
 
   gitPush = git.gitPush;

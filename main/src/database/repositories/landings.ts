@@ -1,8 +1,8 @@
 import { statement } from '../statement';
 
-/** Before the main branch moves. */
-export const beginLanding = statement<[sessionId: string]>(
-  'INSERT OR IGNORE INTO landings_under_way (session_id) VALUES (?)',
+/** Before the target branch moves. */
+export const beginLanding = statement<[sessionId: string, target: string]>(
+  'INSERT OR REPLACE INTO landings_under_way (session_id, target) VALUES (?, ?)',
 );
 
 /** It has failed, or all that follows from it is done. */
@@ -10,6 +10,6 @@ export const endLanding = statement<[sessionId: string]>(
   'DELETE FROM landings_under_way WHERE session_id = ?',
 );
 
-export const landingsUnderWay = statement<[], { sessionId: string }>(
-  'SELECT session_id AS sessionId FROM landings_under_way',
-);
+export const landingsUnderWay = statement<[projectId: number], { sessionId: string; target: string }>(`
+  SELECT session_id AS sessionId, target FROM landings_under_way
+  JOIN sessions ON sessions.id = session_id WHERE project_id = ?`);

@@ -8,7 +8,7 @@ import { PanelEventBus } from '../../services/panelEventBus';
 import {
   backfillLandedSprintCloseOuts,
   createGitOps,
-  followLeftLandings,
+  finishCutOffWork,
   LANDED_CLOSE_OUT_BACKFILL_CUTOFF,
 } from '../git';
 
@@ -87,19 +87,25 @@ test('a sprint that somebody has merged by hand is settled', async () => {
   expect(batch()).toBe('completed');
 });
 
-test('a start settles a landing after which the program ended at once', async () => {
-  const { deps, sessionId, positions, run } = await sprintSession();
-  const endHostedRuns = vi.fn(() => new Promise<void>(() => {}));
+test('a start settles a landing after which the program ended at once, and repeats what fails', async () => {
+  const { deps, sessionId, positions, run, repository } = await sprintSession();
+  const endHostedRuns = vi.fn(() => new Promise<boolean>(() => {}));
   const cutOff = createGitOps({ ...deps, endHostedRuns });
   void cutOff.squashAndRebaseToMain({ sessionId, commitMessage: 'Feature' });
   await eventually(() => endHostedRuns.mock.calls.length).toBe(1);
   expect(run()).toMatchObject({ outcome: null });
+  const landed = await repository.git(['rev-parse', 'main']);
+  repository.write('later.txt', 'by somebody else');
+  await repository.commit('Later');
+  await repository.git(['checkout', '--quiet', '-b', 'hotfix', 'main~2']);
 
-  const ended = vi.fn(async () => {});
-  for (let start = 0; start < 2; start++) await followLeftLandings({ ...deps, endHostedRuns: ended });
-  expect(run()).toMatchObject({ outcome: 'merged' });
+  const ended = vi.fn(async () => true).mockResolvedValueOnce(false);
+  const moving = vi.spyOn(TaskChangeRouter.getInstance(), 'applyChange');
+  moving.mockRejectedValueOnce(new Error('database is locked'));
+  for (let start = 0; start < 3; start++) await finishCutOffWork({ ...deps, endHostedRuns: ended });
+  expect(run()).toEqual({ outcome: 'merged', merge_sha: landed });
   expect(positions()).toEqual([DONE, DONE, READY]);
-  expect(ended).toHaveBeenCalledTimes(1);
+  expect(ended).toHaveBeenCalledTimes(2);
 });
 
 test('a start settles sprints that had landed before anybody looked', async () => {

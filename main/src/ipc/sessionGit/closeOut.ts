@@ -26,6 +26,8 @@ export const LANDED_CLOSE_OUT_BACKFILL_CUTOFF = '2026-09-21 00:00:00';
 export interface CloseOut {
   stampedRuns: number;
   tasksMovedToDone: number;
+  /** Tasks that are not where they belong, since moving them has failed. */
+  tasksLeft: number;
 }
 
 /** A task that cannot be moved keeps no other from its place. */
@@ -38,12 +40,14 @@ export async function closeOutSessionAfterLanding(
   const db = databaseService.getDb();
   const stampedRuns = stampSessionRunsMerged(db, sessionId, mergeSha || null);
   let tasksMovedToDone = 0;
+  let tasksLeft = 0;
   for (const batchId of selectSessionBatchIds(db, sessionId)) {
     for (const lane of SprintLaneStore.getInstance().listLanes(batchId)) {
       try {
         const hasMoved = await settleLaneTask(db, lane);
         if (hasMoved && lane.status === 'integrated') tasksMovedToDone += 1;
       } catch (error) {
+        tasksLeft += 1;
         logger.warn(`[IPC:git] Task ${lane.taskId} of session ${sessionId} could not be moved`, {
           error: errorMessage(error),
         });
@@ -52,7 +56,7 @@ export async function closeOutSessionAfterLanding(
     SprintLaneStore.getInstance().markBatchTerminal(batchId, 'completed');
   }
   await DynamicWorkflowTracker.tryGetInstance()?.resolveReviewItemsForSession(sessionId, ORCHESTRATOR_ACTOR);
-  return { stampedRuns, tasksMovedToDone };
+  return { stampedRuns, tasksMovedToDone, tasksLeft };
 }
 
 async function settleLaneTask(db: DatabaseLike, { taskId, status }: SprintLane): Promise<boolean> {

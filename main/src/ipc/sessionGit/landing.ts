@@ -35,8 +35,8 @@ export interface LandingDeps {
   dispatchFacade: Pick<SubstrateDispatchFacade, 'hasTurnInFlightForSession'>;
   /** Lets the live agent of a chat finish. */
   endLiveSession: (chatRunId: string) => Promise<void>;
-  /** Ends the workflows that still stand somewhere in the session. */
-  endHostedRuns?: (sessionId: string, outcome: 'merged' | 'completed') => Promise<void>;
+  /** Ends the workflows that still stand somewhere in the session. False when one of them could not be ended. */
+  endHostedRuns?: (sessionId: string, outcome: 'merged' | 'completed') => Promise<boolean>;
   /** Clears away what a run has shown and nobody has kept. */
   reapRunArtifacts?: (projectId: number, runId: string) => Promise<unknown>;
   panelEventBus: PanelEventBus;
@@ -74,7 +74,7 @@ export async function landSession(
   // No obstacle by itself: both ways replay the session's work on top of the main branch.
   const needsRebase = await worktreeManager.hasChangesToRebase(worktreePath, mainBranch);
   const db = deps.databaseService.getDb();
-  beginLanding(db).run(session.id);
+  beginLanding(db).run(session.id, mainBranch);
   try {
     if (commitMessage === undefined) {
       await worktreeManager.mergeWorktreeToMain(project.path, worktreePath, mainBranch, confirm);
@@ -96,27 +96,44 @@ export async function landSession(
   return { success: true };
 }
 
-/** At a start: the last process may have ended between a landing and what follows from it. */
-export async function followLeftLandings(
-  deps: LandingDeps & { sessionManager: Pick<SessionManager, 'getSession' | 'getProjectForSession'> },
+/**
+ * At a start: ends what a quit or a crash has cut off in the projects, and what follows from landings after which the
+ * last process ended.
+ */
+export async function finishCutOffWork(
+  deps: LandingDeps & { sessionManager: Pick<SessionManager, 'getSession'> },
 ): Promise<void> {
-  const { databaseService, sessionManager, worktreeManager, logger } = deps;
-  const db = databaseService.getDb();
-  for (const { sessionId } of landingsUnderWay(db).all()) {
+  const { databaseService, worktreeManager, logger } = deps;
+  const finishIn = async (project: Project) => {
+    const landings = () => landingsUnderWay(databaseService.getDb()).all(project.id);
     try {
-      const session = sessionManager.getSession(sessionId);
-      const project = sessionManager.getProjectForSession(sessionId);
-      const isThere = session && project && (await isRepositoryRoot(session.worktreePath));
-      const mainBranch = isThere && (await worktreeManager.getProjectMainBranch(project.path));
-      const hasLanded =
-        mainBranch && (await worktreeManager.getBranchLandingState(session.worktreePath, mainBranch)).landed;
-      if (hasLanded) await followLanding(deps, session, project, mainBranch);
-      else endLanding(db).run(sessionId);
+      await worktreeManager.finishCutOffWork(project.path, landings().length > 0);
+      for (const { sessionId, target } of landings()) {
+        const session = deps.sessionManager.getSession(sessionId);
+        if (session) await followLeftLanding(deps, session, project, target);
+      }
     } catch (error) {
-      const left = `[IPC:git] What follows from the landing of session ${sessionId} is left to the next start`;
-      logger.warn(left, { error: errorMessage(error) });
+      logger.warn(`[Main] What was cut off in ${project.path} is left to the next start`, {
+        error: errorMessage(error),
+      });
     }
-  }
+  };
+  // One of them may have to wait for a git that outlived the quit.
+  await Promise.all(databaseService.getAllProjects().map(finishIn));
+}
+
+async function followLeftLanding(
+  deps: LandingDeps,
+  session: Session,
+  project: Project,
+  target: string,
+): Promise<void> {
+  const { databaseService, worktreeManager } = deps;
+  const { id, worktreePath } = session;
+  const isThere = await isRepositoryRoot(worktreePath);
+  const hasLanded = isThere && (await worktreeManager.getBranchLandingState(worktreePath, target)).landed;
+  if (hasLanded) await followLanding(deps, session, project, target);
+  else endLanding(databaseService.getDb()).run(id);
 }
 
 function isAtWork(
@@ -154,17 +171,18 @@ async function followLanding(
   mainBranch: string,
 ): Promise<void> {
   const { gitStatusManager, dispatchFacade, logger } = deps;
-  const attempt = async (what: string, work: () => Promise<unknown>) => {
+  const attempt = async (what: string, work: () => Promise<unknown>): Promise<boolean> => {
     try {
-      await work();
+      return (await work()) !== false;
     } catch (error) {
       logger.error(`[IPC:git] ${what} failed after the landing of session ${session.id}`, {
         error: errorMessage(error),
       });
+      return false;
     }
   };
-  await attempt('Ending the runs', async () => deps.endHostedRuns?.(session.id, 'merged'));
-  await attempt('Settling the runs', () => stampMergedOutcomeForSession(deps, session.id, project.path));
+  const haveEnded = await attempt('Ending the runs', async () => deps.endHostedRuns?.(session.id, 'merged'));
+  const areSettled = await attempt('Settling the runs', () => stampMergedOutcomeForSession(deps, session));
   const { chatRunId } = session;
   // It may have begun while the main branch was moving.
   const isChatAtRest = !dispatchFacade.hasTurnInFlightForSession(session.id);
@@ -177,25 +195,28 @@ async function followLanding(
     ]),
   );
   await attempt('Telling the panels', async () => announceLanding(deps, session, mainBranch));
-  await attempt('Writing it down', async () => endLanding(deps.databaseService.getDb()).run(session.id));
+  // What has failed is left to the next start.
+  if (haveEnded && areSettled) {
+    await attempt('Writing it down', async () => endLanding(deps.databaseService.getDb()).run(session.id));
+  }
 }
 
+/** False when some of it is left to do. */
 async function stampMergedOutcomeForSession(
   { databaseService, worktreeManager, logger }: LandingDeps,
-  sessionId: string,
-  projectPath: string,
-): Promise<void> {
-  const mergeSha = await worktreeManager.getHeadCommit(projectPath).catch((error: unknown) => {
-    logger.error(`[IPC:git] Failed to read merged SHA for session ${sessionId}:`, {
-      error: errorMessage(error),
-    });
+  { id, worktreePath }: Session,
+): Promise<boolean> {
+  // Not that of the project: others land there, too.
+  const mergeSha = await worktreeManager.getHeadCommit(worktreePath).catch((error: unknown) => {
+    logger.error(`[IPC:git] Failed to read merged SHA for session ${id}:`, { error: errorMessage(error) });
     return null;
   });
-  const { stampedRuns } = await closeOutSessionAfterLanding(databaseService, sessionId, mergeSha, logger);
-  if (stampedRuns > 0) {
-    logger.info(`[IPC:git] Stamped outcome='merged' on ${stampedRuns} run(s) for session ${sessionId}`);
+  const closeOut = await closeOutSessionAfterLanding(databaseService, id, mergeSha, logger);
+  if (closeOut.stampedRuns > 0) {
+    logger.info(`[IPC:git] Stamped outcome='merged' on ${closeOut.stampedRuns} run(s) for session ${id}`);
   }
   trackUsage('session_resolved', { action: 'merge', had_conflicts: false });
+  return closeOut.tasksLeft === 0;
 }
 
 /** For a session that ends here, whether its branch was landed outside the program or not at all. */

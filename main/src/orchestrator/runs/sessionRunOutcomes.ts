@@ -30,6 +30,14 @@ export function stampSessionRunsMerged(db: DatabaseLike, sessionId: string, merg
   return merge(db).run({ sessionId, mergeSha }).changes;
 }
 
+const unmerged = statement<[sessionId: string]>(
+  `SELECT 1 FROM workflow_runs WHERE session_id = ? AND outcome IS NOT 'merged' AND NOT ${IS_FLOW_AT_WORK}`,
+);
+
+export function areSessionRunsMerged(db: DatabaseLike, sessionId: string): boolean {
+  return unmerged(db).get(sessionId) === undefined;
+}
+
 const dismiss = statement<[{ sessionId: string }]>(`
   UPDATE workflow_runs SET outcome = 'dismissed', updated_at = CURRENT_TIMESTAMP
   WHERE session_id = @sessionId AND outcome IS NULL`);

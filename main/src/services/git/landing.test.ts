@@ -1,4 +1,5 @@
-import { execFileSync, spawnSync } from 'node:child_process';
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import {
   chmodSync,
   existsSync,
@@ -315,13 +316,46 @@ test('the next start takes back what a landing has left, and nothing that the pe
   project.write('new/mine.txt', 'mine');
   for (const lock of ['HEAD.lock', 'refs/heads/main.lock']) project.write(`.git/${lock}`, '');
 
+  await project.git(['config', 'filter.cut.smudge', 'cat']);
   await worktrees.finishCutOffWork(project.path); // no filter runs that nobody trusts
   expect(await uncommitted(project)).toContain('?? new/a.txt');
-  await project.git(['config', '--unset', 'filter.cut.smudge']);
-  await worktrees.finishCutOffWork(project.path);
+  await worktrees.finishCutOffWork(project.path, true);
   expect(await uncommitted(project)).toEqual([' M README.md', ' M kept.txt', '?? new/mine.txt']);
   expect(readFileSync(join(project.path, 'README.md'), 'utf8')).toBe('mine');
   await project.commit('Nothing holds git up');
+});
+
+test('a landing that was killed in its last moment leaves no submodule staged', async () => {
+  const { project, worktreePath } = await projectWithWork('one.txt');
+  const head = await project.git(['rev-parse', 'HEAD']);
+  const link = ['update-index', '--add', '--cacheinfo', `160000,${head},library`];
+  mkdirSync(join(worktreePath, 'library'));
+  await project.git(link, worktreePath);
+  await project.git(['commit', '--quiet', '-m', 'Library'], worktreePath);
+  const hook = join(project.path, '.git/hooks/reference-transaction');
+  mkdirSync(join(hook, '..'), { recursive: true });
+  const kill = '[ "$1" = prepared ] && grep -q refs/heads/main && kill -KILL $PPID\ntrue\n';
+  writeFileSync(hook, `#!/bin/sh\n${kill}`);
+  chmodSync(hook, 0o755);
+  await expect(merge(project, worktreePath)).rejects.toThrow();
+  rmSync(hook);
+  expect(await uncommitted(project)).toEqual(['']);
+  await merge(project, worktreePath);
+  expect(await landed(project)).toEqual(['Library', 'Add one.txt']);
+});
+
+test('nothing lands where a git that outlived the last quit still moves files', async () => {
+  const { project, worktreePath } = await projectWithWork('one.txt');
+  const [from = '', to = ''] = (await project.git(['rev-parse', 'main', 'fix'])).split('\n');
+  const earlier = spawn('sleep', ['60']);
+  await noteMove({ place: project.path, from, to, target: 'main' }, earlier.pid);
+  await expect(merge(project, worktreePath)).rejects.toMatchObject({
+    originalError: { message: expect.stringContaining('still busy with an earlier landing') },
+  });
+  earlier.kill();
+  await once(earlier, 'exit');
+  await merge(project, worktreePath);
+  expect(await landed(project)).toEqual(['Add one.txt']);
 });
 
 test('what an agent commits while its branch lands is left for the next landing', async () => {

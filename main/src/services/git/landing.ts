@@ -1,4 +1,3 @@
-import type { LoggerLike } from '../../../../shared/types/seams';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
 import { askGit, gitErrorText } from './askGit';
 import { commitTree, treeOf } from './commitTree';
@@ -7,7 +6,7 @@ import { LandingError, LandingStopped } from './landingErrors';
 import { inLandingOrder } from './landingOrder';
 import { checkedOutBranch, commitOf, isAncestor, isRepositoryRoot } from './refs';
 import { joinedTree, replay } from './replay';
-import { MOVING, moveBranch, moveWhole } from './wholeMove';
+import { endLeftMove, MOVING, moveBranch, moveWhole } from './wholeMove';
 import { listWorktrees } from './worktreeReads';
 
 export interface Landing {
@@ -15,7 +14,6 @@ export interface Landing {
   worktreePath: string;
   /** The branch that receives the work. */
   target: string;
-  logger: LoggerLike;
   /** Throws when the work must not land now. Asked directly before a branch moves. */
   confirm?: () => void;
 }
@@ -76,6 +74,7 @@ function land(landing: Landing, shape: Shape, receiver: Receiver): Promise<boole
   const { projectPath, worktreePath, target } = landing;
   return inLandingOrder(projectPath, target, async () => {
     await receiver.check();
+    await endLeftMove(worktreePath);
     const head = await headOfCleanBranch(worktreePath);
     const base = await commitOf(projectPath, `refs/heads/${target}`);
     if (await isAncestor(worktreePath, head, base)) return false;
@@ -84,7 +83,7 @@ function land(landing: Landing, shape: Shape, receiver: Receiver): Promise<boole
     if (tip === base) return false;
     await receiver.check(); // the replay may have taken minutes
     landing.confirm?.();
-    await moveWhole({ place: worktreePath, from: head, to: tip, target }, landing.logger, async () => {
+    await moveWhole({ place: worktreePath, from: head, to: tip, target }, async () => {
       await moveBranch(worktreePath, head, tip);
       landing.confirm?.();
       await receiver.check(); // a large worktree takes its time, too
@@ -107,7 +106,8 @@ async function headOfCleanBranch(worktreePath: string): Promise<string> {
   return commitOf(worktreePath, 'HEAD');
 }
 
-function projectCheckout({ projectPath, target, logger }: Landing): Receiver {
+function projectCheckout({ projectPath, target }: Landing): Receiver {
+  const place = checkoutOf(projectPath) ?? projectPath;
   return {
     async check() {
       // A merge moves whatever branch is checked out, and the user may have switched.
@@ -115,13 +115,13 @@ function projectCheckout({ projectPath, target, logger }: Landing): Receiver {
       if (branch !== target) {
         throw new Error(`The project has ${branch || 'no branch'} checked out, not ${target}.`);
       }
+      await endLeftMove(place);
     },
     async advance(from, to) {
-      const place = checkoutOf(projectPath) ?? projectPath;
       const keepingEdits = ['-c', 'merge.autoStash=false'];
       const merge = ['merge', '--quiet', '--ff-only', '--no-overwrite-ignore', END_OF_OPTIONS, to];
       try {
-        await moveWhole({ place, from, to, target }, logger, async () => {
+        await moveWhole({ place, from, to, target }, async () => {
           await askGit(projectPath, [...keepingEdits, ...merge], MOVING);
         });
       } catch (error) {

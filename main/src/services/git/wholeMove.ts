@@ -6,10 +6,9 @@ import { copyFileSync, lstatSync, rmSync, type Stats, statSync, writeFileSync } 
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir, uptime } from 'node:os';
 import { dirname, join } from 'node:path';
-import type { LoggerLike } from '../../../../shared/types/seams';
+import { setTimeout as wait } from 'node:timers/promises';
 import { isFolderTrusted } from '../../orchestrator/permissionRules';
-import { processOfTools, RunFailure, runGitExit } from '../../utils/commandRunner';
-import { errorMessage } from '../../utils/errorMessage';
+import { processOfTools, RunFailure, type RunOptions, runGitExit } from '../../utils/commandRunner';
 import { readProcessAges } from '../../utils/processListing';
 import { isAlive } from '../../utils/processTree';
 import { replaceFile } from '../../utils/replaceFile';
@@ -17,6 +16,7 @@ import { askGit, gitErrorText, withGitEnv } from './askGit';
 import { linkedWorktrees } from './cutOffWork';
 import { parseNamesZ } from './gitDiffParsers';
 import { checkoutOf, gitFoldersAt, textOf } from './gitFolders';
+import { LandingStopped } from './landingErrors';
 import { namesOwnPrograms } from './ownPrograms';
 import { checkedOutBranch, commitOf, isAncestor } from './refs';
 
@@ -33,18 +33,19 @@ export interface Move {
 const MARK = 'halvoran-move';
 /** Git locks the index so soon after the mark is made. A later lock is somebody else's. */
 const LOCKING_MS = 10_000;
+const LOOKING_AGAIN_MS = 2000;
 
 /** A git that moves files may end its work after the program has quit. It says nothing, since nobody would listen. */
 export const MOVING = { outlivesQuit: true };
 
 /** When `work` fails, the files go back. What others have written meanwhile stays. */
-export async function moveWhole(move: Move, logger: LoggerLike, work: () => Promise<void>): Promise<void> {
+export async function moveWhole(move: Move, work: () => Promise<void>): Promise<void> {
   const mark = await noteMove(move);
   try {
     await work();
   } catch (error) {
     const wasKilled = error instanceof RunFailure && (error.killed || error.signal !== '');
-    if (!(await endCutOffMove(move, logger, wasKilled))) throw error;
+    if (!(await endCutOffMove(move, wasKilled))) throw error;
   }
   rmSync(mark, { force: true });
 }
@@ -56,30 +57,56 @@ export async function noteMove(move: Move, mover = processOfTools()): Promise<st
   return mark;
 }
 
-/** Takes back what earlier runs of the program have left half done in the checkouts of a project. */
-export async function endCutOffMoves(projectPath: string, logger: LoggerLike): Promise<void> {
-  for (const place of [checkoutOf(projectPath) ?? projectPath, ...linkedWorktrees(projectPath)]) {
-    const mark = markOf(place);
-    const [, from, to, mover, target] = /^(\w+) (\w+) (-?\d+) (.+)$/.exec(textOf(mark) ?? '') ?? [];
-    if (!from || !to || !target) continue;
+/**
+ * At a start: takes back what the last process has left half done in the checkouts of a project, once no git that
+ * outlived it is at work there. Rejects when some of it has to stay.
+ */
+export async function endCutOffMoves(projectPath: string, runsFilters: boolean): Promise<void> {
+  const places = [checkoutOf(projectPath) ?? projectPath, ...linkedWorktrees(projectPath)];
+  const endIn = async (place: string) => {
     // A folder that was copied may bring such a mark, and filters that would run for it.
-    if (namesOwnPrograms(place) && !isFolderTrusted(place)) continue;
-    if (!(await isMoving(Number(mover), statSync(mark).mtimeMs))) {
-      await endCutOffMove({ place, from, to, target }, logger);
+    if (!readMark(place) || (!runsFilters && namesOwnPrograms(place) && !isFolderTrusted(place))) return;
+    for (let left = readMark(place); left; left = readMark(place)) {
+      if (!(await isMoving(left))) return endCutOffMove(left.move);
+      await wait(LOOKING_AGAIN_MS, undefined, { ref: false });
     }
+  };
+  await Promise.all(places.map(endIn));
+}
+
+/** The same for whoever is about to land there, and keeps all others from it. */
+export async function endLeftMove(place: string): Promise<void> {
+  const left = readMark(place);
+  if (!left) return;
+  if (left.mover !== processOfTools() && (await isMoving(left))) {
+    throw new Error(`Git is still busy with an earlier landing in ${place}. Try again when it is done.`);
   }
+  await endCutOffMove(left.move);
+}
+
+interface LeftMove {
+  move: Move;
+  mover: number;
+  begunAt: number;
+}
+
+function readMark(place: string): LeftMove | undefined {
+  const mark = markOf(place);
+  const [, from, to, mover, target] = /^(\w+) (\w+) (-?\d+) (.+)$/.exec(textOf(mark) ?? '') ?? [];
+  if (!from || !to || !target) return undefined;
+  return { move: { place, from, to, target }, mover: Number(mover), begunAt: statSync(mark).mtimeMs };
 }
 
 /** A process that is younger than its mark has only been given the same number. */
-async function isMoving(mover: number, markedAt: number): Promise<boolean> {
-  const sinceMark = (Date.now() - markedAt) / 1000;
+async function isMoving({ mover, begunAt }: LeftMove): Promise<boolean> {
+  const sinceMark = (Date.now() - begunAt) / 1000;
   if (uptime() < sinceMark || !isAlive(mover)) return false;
   const age = (await readProcessAges([Math.abs(mover)])).get(Math.abs(mover));
   return age === undefined || age > sinceMark - 1;
 }
 
 /** True when the work has landed all the same. */
-async function endCutOffMove(move: Move, logger: LoggerLike, wasKilled = true): Promise<boolean> {
+async function endCutOffMove(move: Move, wasKilled = true): Promise<boolean> {
   const { place, from, to, target } = move;
   const mark = markOf(place);
   try {
@@ -94,10 +121,8 @@ async function endCutOffMove(move: Move, logger: LoggerLike, wasKilled = true): 
     rmSync(mark, { force: true });
     return hasLanded;
   } catch (error) {
-    logger.error(`[WorktreeManager] ${place} stays between the commits ${from} and ${to}`, {
-      error: errorMessage(error),
-    });
-    return false;
+    const words = `${place} stays between the commits ${from} and ${to}: ${gitErrorText(error)}`;
+    throw new LandingStopped('half_done', words, { cause: error });
   }
 }
 
@@ -145,36 +170,49 @@ async function removeLeftLocks(place: string, begunAt: number): Promise<void> {
 async function restoreFiles({ place, from, to }: Move, begunAt: number): Promise<void> {
   const changed = async (kind: string) => {
     const question = ['diff-tree', '-r', '-z', '--name-only', `--diff-filter=${kind}`, from, to];
-    const paths = parseNamesZ(await askGit(place, question));
-    return paths.filter((path) => hasChangedSince(place, path, begunAt));
+    return parseNamesZ(await askGit(place, question));
   };
   const [written, deleted] = await Promise.all([changed('d'), changed('D')]);
-  if (written.length + deleted.length === 0) return;
+  const touched = [written, deleted].map((paths) =>
+    paths.filter((path) => hasChangedSince(place, path, begunAt)),
+  );
 
   const folder = await mkdtemp(join(tmpdir(), 'halvoran-index-'));
+  const giveBack = async (paths: string[], where: string[], options?: RunOptions) => {
+    if (paths.length === 0) return;
+    const list = join(folder, 'paths');
+    writeFileSync(list, paths.join('\0'));
+    const these = [`--pathspec-from-file=${list}`, '--pathspec-file-nul'];
+    const restore = ['--literal-pathspecs', 'restore', ...where, `--source=${from}`, ...these];
+    await askGit(place, [...WITHOUT_HOOKS, ...restore], options);
+  };
   try {
-    // An index of our own, in which git knows the new files.
-    const index = { env: { GIT_INDEX_FILE: join(folder, 'index') } };
-    copyFileSync(join(gitFolderOf(place), 'index'), index.env.GIT_INDEX_FILE);
-    await askGit(place, [...WITHOUT_HOOKS, 'read-tree', '--reset', to], index);
-    await runGitExit(place, REFRESH, withGitEnv(place, index));
-    const different = new Set(parseNamesZ(await askGit(place, ['diff-files', '--name-only', '-z'], index)));
-    const giveBack = async (paths: string[]) => {
-      if (paths.length === 0) return;
-      const list = join(folder, 'paths');
-      writeFileSync(list, paths.join('\0'));
-      const these = [`--pathspec-from-file=${list}`, '--pathspec-file-nul'];
-      const restore = ['restore', '--staged', '--worktree', `--source=${from}`, ...these];
-      await askGit(place, [...WITHOUT_HOOKS, '--literal-pathspecs', ...restore], index);
-      await askGit(place, [...WITHOUT_HOOKS, '--literal-pathspecs', 'reset', '--quiet', ...these, from]);
-    };
-    const ours: string[] = [];
-    for (const path of written) {
-      if (!different.has(path) || (await isUnfinished(place, path, to))) ours.push(path);
+    const [writtenNow = [], deletedNow = []] = touched;
+    if (writtenNow.length + deletedNow.length > 0) {
+      // An index of our own, in which git knows the new files.
+      const index = { env: { GIT_INDEX_FILE: join(folder, 'index') } };
+      copyFileSync(join(gitFolderOf(place), 'index'), index.env.GIT_INDEX_FILE);
+      await askGit(place, [...WITHOUT_HOOKS, 'read-tree', '--reset', to], index);
+      await runGitExit(place, REFRESH, withGitEnv(place, index));
+      const question = ['diff-files', '--name-only', '-z'];
+      const different = new Set(parseNamesZ(await askGit(place, question, index)));
+      const ours: string[] = [];
+      for (const path of writtenNow) {
+        if (!different.has(path) || (await isUnfinished(place, path, to))) ours.push(path);
+      }
+      await giveBack(ours, ['--staged', '--worktree'], index);
+      // Only now, since a new folder or link may have stood in their place.
+      await giveBack(
+        deletedNow.filter((path) => !entryAt(place, path)),
+        ['--staged', '--worktree'],
+        index,
+      );
     }
-    await giveBack(ours);
-    // Only now, since a new folder or link may have stood in their place.
-    await giveBack(deleted.filter((path) => !entryAt(place, path)));
+    // Git replaces its own index after the files, and whole. That also tells where each submodule stands.
+    const older = await askGit(place, ['diff-index', '--cached', '--name-only', '-z', to]);
+    const isOlder = new Set(parseNamesZ(older));
+    const newer = [...written, ...deleted].filter((path) => !isOlder.has(path));
+    await giveBack(newer, ['--staged']);
   } finally {
     await rm(folder, { recursive: true, force: true });
   }

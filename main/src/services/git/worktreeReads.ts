@@ -130,7 +130,7 @@ export async function countOwnCommitsFromReflog(worktreePath: string): Promise<n
 export async function getBranchLandingState(
   worktreePath: string,
   mainBranch: string,
-): Promise<Omit<DeliveryState, 'hasUnstampedWork'>> {
+): Promise<Pick<DeliveryState, 'landed' | 'ownCommits'>> {
   const notOnMain = await countCommits(worktreePath, `${mainBranch}..HEAD`);
   if (notOnMain > 0) return { landed: false, ownCommits: notOnMain };
   // A branch that landed and one that never had a commit look the same from here.

@@ -41,14 +41,7 @@ export function LandingAside({ session }: { session: Session }) {
   const isLandable = hasOwnBranch(session);
   useActions(isLandable ? [landNow] : []);
 
-  const others = (
-    <OtherWays
-      session={session}
-      standing={standing}
-      message={message}
-      isSettled={standing.hasLanded && landing?.kind === 'landed'}
-    />
-  );
+  const others = <OtherWays session={session} standing={standing} message={message} />;
   if (!isLandable) {
     return (
       <section>

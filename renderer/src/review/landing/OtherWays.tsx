@@ -13,18 +13,16 @@ import { dismissSession } from '../../sessions/sessionChanges';
 import { hasOwnBranch } from '../session';
 import { GitWords } from './GitWords';
 import { gitWordsOf } from './gitWordsOf';
-import type { Standing } from './readiness';
+import type { useStanding } from './useStanding';
 
 interface OtherWaysProps {
   session: Session;
-  standing: Standing;
+  standing: ReturnType<typeof useStanding>;
   message: string;
-  /** It was landed from here, which has settled everything that belongs to it. */
-  isSettled: boolean;
 }
 
 /** What can be done with the work besides landing it. */
-export function OtherWays({ session, standing, message, isSettled }: OtherWaysProps) {
+export function OtherWays({ session, standing, message }: OtherWaysProps) {
   const [refusedPush, setRefusedPush] = useState<string>();
   const [isLeaving, leave] = useState(false);
   const { id: sessionId, worktreeName } = session;
@@ -67,8 +65,8 @@ export function OtherWays({ session, standing, message, isSettled }: OtherWaysPr
         showToast({ text: completionInWords(result, target) });
       }),
   };
-  const whileOpen = hasOwnBranch(session) ? [commit, push, complete] : [commit, push];
-  const ways = isSettled ? [push] : whileOpen;
+  const ways = standing.hasLanded ? [push] : [commit, push];
+  if (hasOwnBranch(session) && !(standing.hasLanded && standing.isSettled)) ways.push(complete);
   useActions(ways);
 
   return (

@@ -39,6 +39,12 @@ export function stopFor(failure: Failure, target: string, hasCommitted: boolean)
       const about = `The project has changes in these files that are not committed. ${kept}`;
       return { kind: 'refused', title, about, details, files };
     }
+    case 'half_done': {
+      const title = 'The landing stopped half way';
+      const about =
+        'Some files are new already. Trying again first puts them back, and so does the next start.';
+      return { kind: 'refused', title, about, details, files };
+    }
     case undefined: {
       const title = 'The landing stopped';
       return { kind: 'refused', title, about: kept, details: details ?? failure.error, files };

@@ -29,7 +29,7 @@ interface BranchFacts {
 /** How a session stands towards the branch on which it lands, read again with every change on either side. */
 export function useStanding(
   session: Session,
-): Standing & { subjects: readonly string[]; hasLanded: boolean } {
+): Standing & { subjects: readonly string[]; hasLanded: boolean; isSettled: boolean } {
   const { id: sessionId } = session;
   const changes = useChanges(session).data;
   const status = useGitStatus(sessionId);
@@ -64,6 +64,7 @@ export function useStanding(
     commitCount: branch?.subjects.length,
     subjects: branch?.subjects ?? [],
     hasLanded: branch?.delivery.landed === true && changes?.uncommitted.length === 0,
+    isSettled: branch?.delivery.isSettled === true,
     unsentNoteCount: unsentNotes(useReview(sessionId).notes).length,
     findings,
     backgroundCommands,
