@@ -49,12 +49,9 @@ test('a long chat is read from its end, turn by turn, without a gap', async () =
     pages.unshift(page.entries);
     before = page.before;
   } while (before !== null);
-  expect(pages.length).toBe(2);
-  expect(pages[1]?.length).toBeLessThan(300);
-  expect(pages.map(([first]) => first && textOf(first))).toEqual([
-    'prompt 0',
-    expect.stringMatching(/^prompt/),
-  ]);
+  expect(pages.map(([first]) => first && textOf(first))).toEqual(
+    [0, 4, 8, 10, 11].map((turn) => `prompt ${turn}`),
+  );
   expect(pages.flat().map(textOf)).toEqual([...whole, 'waiting']);
   expect(new Set(pages.flat().map((entry) => entry.id)).size).toBe(whole.length + 1);
 });

@@ -17,16 +17,21 @@ import {
 } from '../../database/repositories/promptMarkers';
 import { spokenText, toOutputRecord } from './sessionOutput';
 
-/** Pieces of output, of which a tool call takes two. */
-const PAGE_LENGTH = 400;
+/**
+ * Pieces of output, of which a tool call takes two. The first page fills the screen. Each later one is as long as all
+ * that was read before it, so that few lead to the beginning.
+ */
+const [FIRST_PAGE, FULL_PAGE] = [60, 400];
 /** Even a turn that goes on for hours is cut here. */
 const LONGEST_PAGE = 2000;
 const FOUND_AT_MOST = 500;
 
 /** The newest page or, with `before`, the one that ends there. */
 export function readTranscript(db: DatabaseLike, panelId: string, before?: number): TranscriptPage {
-  const end = before ?? countPanelOutputs(db, panelId);
-  const start = pageStart(findTurnStart(db, panelId, end - PAGE_LENGTH), end);
+  const count = countPanelOutputs(db, panelId);
+  const end = before ?? count;
+  const length = Math.min(Math.max(count - end, FIRST_PAGE), FULL_PAGE);
+  const start = pageStart(findTurnStart(db, panelId, end - length), end);
   const outputs = getPanelOutputsBetween(db, panelId, start, end).map(toOutputRecord);
   const prompts = getPanelPromptMarkersBetween(db, panelId, start, before ?? Infinity);
 
