@@ -163,13 +163,13 @@ test.each<[RecordedTurn, conversation: [string, string][]]>([
   ['codex', [['assistant', 'Done.']]],
 ])('the stored conversation of a turn by %s holds what was said to the user', async (turn, conversation) => {
   const { sessions, panel } = await chatSession();
-  sessions.addPanelConversationMessage(panel.id, 'user', 'write the file'); // codex repeats it
+  sessions.addPanelConversationMessage(panel.id, 'user', 'the file'); // codex repeats it, after what it was told before
   for (const data of recordedTurn(turn)) {
     sessions.addPanelOutput(panel.id, { type: 'json', data, timestamp: new Date() });
   }
   expect(
     sessions.getPanelConversationMessages(panel.id).map((message) => [message.message_type, message.content]),
-  ).toEqual([['user', 'write the file'], ...conversation]);
+  ).toEqual([['user', 'the file'], ...conversation]);
   const [marker, ...others] = sessions.getPanelPromptMarkers(panel.id);
   expect([marker?.completion_timestamp, others]).toEqual([expect.stringMatching(/Z$/), []]);
 });

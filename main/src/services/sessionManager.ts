@@ -392,11 +392,12 @@ export class SessionManager extends EventEmitter<SessionEvents> {
     );
   }
 
-  /** The user's turn is stored when it is sent; some agents then say it again. */
+  /** The user's turn is stored when it is sent; some agents then say it again, after what they were told with it. */
   private isEcho(panelId: string, { role, text }: SpokenText): boolean {
     if (role !== 'user') return false;
     const messages = this.db.getPanelConversationMessages(panelId);
-    return messages.findLast(({ message_type }) => message_type === 'user')?.content === text;
+    const last = messages.findLast(({ message_type }) => message_type === 'user');
+    return last !== undefined && text.endsWith(last.content);
   }
 
   private async stopPanels(sessionId: string): Promise<void> {

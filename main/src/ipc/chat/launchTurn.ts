@@ -41,9 +41,7 @@ export const spawnTurn: LaunchTurn = (services, manager, { panel, session, promp
     reasoningEffort,
     systemPromptAppend: briefing,
     resumeSessionId: earlier?.externalSessionId,
-    history: earlier
-      ? undefined
-      : spokenBefore(prompt, sessionManager.getPanelConversationMessages(panel.id)),
+    history: spokenBefore(prompt, sessionManager.getPanelConversationMessages(panel.id)),
   };
   return manager.spawnCliProcess(withoutAbsent(spawn));
 };

@@ -148,21 +148,23 @@ export class CodexAppServerEntry implements WarmChild {
     requireCodexChatGptAccount(await this.client.sendRequest('account/read', { refreshToken: false }));
   }
 
-  /** Begins a conversation or goes on with an earlier one. */
-  async openThread(configuration: Record<string, unknown>, earlierId?: string): Promise<void> {
+  /** Goes on with the earlier conversation if Codex still has it. True when a new one begins instead. */
+  async openThread(configuration: Record<string, unknown>, earlierId?: string): Promise<boolean> {
     const params = this.asks ? configuration : await this.withoutForeignServers(configuration);
     const start = async () => {
       const { threadId } = await this.session.startThread(params);
       this.usage.setRootThread(threadId);
+      return true;
     };
     const resume = async (threadId: string) => {
       this.usage.setRootThread(threadId, true); // before Codex repeats what was used last
       await this.session.resumeThread({ ...params, threadId, excludeTurns: true });
+      return false;
     };
     const open = earlierId
       ? resume(earlierId).catch((error) => (this.isUnknownThread(error) ? start() : Promise.reject(error)))
       : start();
-    await within(THREAD_START_TIMEOUT_MS, 'Codex app-server thread start', open);
+    return within(THREAD_START_TIMEOUT_MS, 'Codex app-server thread start', open);
   }
 
   async end(): Promise<void> {

@@ -46,14 +46,20 @@ test('a conversation stays in one process while that still fits, and outlives it
   await codex.chat('And my dog is Rex');
   expect(pids(codex)).toEqual([first]);
   expect(codex.manager.isPanelRunning('panel')).toBe(false);
-  await codex.chat('Think harder', { model: 'gpt-5-codex' });
+  const history = ['user: My fish is Wanda'];
+  await codex.chat('Think harder', { model: 'gpt-5-codex', history });
   expect(pids(codex)).not.toContain(first);
   expect(lastRequest(codex.model)).toMatch(/Tom.*Rex.*Think harder/);
+  expect(lastRequest(codex.model)).not.toContain('Wanda'); // it knows what was said
   expect(codex.events.exit?.map(({ exitCode }) => exitCode)).toEqual([0, 0, 0]);
 
   await codex.manager.killAllProcesses();
   expect(isRunning(first!)).toBe(false);
   expect(codex.manager.listOwnedProcesses()).toEqual([]);
+
+  rmSync(join(codex.home, '.codex/sessions'), { recursive: true });
+  await codex.chat('Who are they?', { history });
+  expect(lastRequest(codex.model)).toMatch(/Wanda.*Who are they/);
 });
 
 test('an agent that was started ahead takes the message with what is chosen by then', async () => {

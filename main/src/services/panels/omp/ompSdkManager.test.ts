@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { z } from 'zod';
@@ -10,6 +10,7 @@ import { ApprovalRouter } from '../../../orchestrator/approvalRouter';
 import { registerAgentTool } from '../../../orchestrator/mcpServer/toolRegistry';
 import { setProjectPermissionTrustResolver } from '../../../orchestrator/permissionRules';
 import { QuestionRouter } from '../../../orchestrator/questionRouter';
+import { locateHalvoranDirectory } from '../../../utils/halvoranDirectory';
 
 registerAgentTool({
   name: 'halvoran_report_finding',
@@ -54,7 +55,12 @@ test('a chat shows its work, asks about a command, and goes on with the same pro
     exit: [{ exitCode: 0 }, { exitCode: 0 }],
     error: [],
   });
-});
+
+  await lane.manager.killAllProcesses();
+  rmSync(join(locateHalvoranDirectory(), 'omp-sessions'), { recursive: true });
+  await lane.chat('Who is it again?', { history: ['user: My fish is Wanda'] });
+  expect(JSON.stringify(lane.model.requests.at(-1)?.body.messages)).toMatch(/Wanda.*Who is it again/);
+}, 90_000); // three turns on two processes
 
 test('what a sub-agent wants to run is asked about like everything else', async () => {
   let isSent = false;

@@ -61,6 +61,8 @@ export class OmpSession implements TurnLaneChild {
   /** OMP's own file of the conversation, by which it is taken up again. It may not be written yet. */
   sessionFile: string | null = null;
   hasStarted = false;
+  /** Whether anything was said in the conversation when the process began. OMP begins anew without a lost file. */
+  remembers = false;
   private readonly approvals: OmpApprovalBridge;
   private isGateVerified = false;
   private isAgentRunning = false;
@@ -151,6 +153,7 @@ export class OmpSession implements TurnLaneChild {
     try {
       const state = await within(OMP_REQUEST_TIMEOUT_MS, 'omp get_state', this.client.getState());
       this.sessionFile = state.sessionFile || null;
+      this.remembers = Boolean(state.messageCount);
     } catch (error) {
       this.warn(`could not read the OMP session state for run ${this.identity.runId}`, error);
     }

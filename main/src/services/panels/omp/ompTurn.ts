@@ -100,7 +100,8 @@ export class OmpTurn implements LaneTurn, BoundTurn {
     if (isNew) this.introduce();
     if (session.sessionFile) captureConversation(session.sessionFile);
     this.projector = this.createProjector();
-    const outcome = await this.runTurnWithTimeout(withEarlierTalk(options));
+    const prompt = isNew && !session.remembers ? withEarlierTalk(options) : options.prompt;
+    const outcome = await this.runTurnWithTimeout(prompt);
     if (this.isStopped) return undefined;
     if (outcome.completion === 'agent_end' && (this.causeOfEnd || turnFailed(outcome.agentEnd))) {
       throw new Error(failureTextIn(outcome.agentEnd) ?? 'OMP ended the turn without saying why');
