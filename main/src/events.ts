@@ -11,6 +11,7 @@ import { ChatTurns } from './services/chats/chatTurns';
 import { PacedOutput } from './services/chats/pacedOutput';
 import { AGENT_LANES, isPtyLane } from './services/panelLanes';
 import type { SessionEvents } from './services/sessionManager';
+import { inBackground } from './utils/background';
 import { logValidationFailure } from './utils/sessionValidation';
 
 /** What the page hears of sessions word for word. */
@@ -40,20 +41,23 @@ export function setupEventListeners(services: AppServices): BootHooks {
   });
 
   const db = databaseService.getDb();
-  // Together, or a start that is cut off here would lose those that it has taken.
-  databaseService.transaction(() => {
+  const restoreTexts = () => {
     for (const { panelId, text } of takeUnfinishedTexts(db)) {
       const data = buildAssistantTextEvent(text, '');
       sessionManager.addPanelOutput(panelId, { type: 'json', data, timestamp: new Date() });
     }
-  });
+  };
+  // Together, or a start that is cut off here would lose those that it has taken.
+  inBackground('Restoring what agents were writing', logger, () => databaseService.transaction(restoreTexts));
   let keeping: NodeJS.Timeout | undefined;
   const keepTexts = () => {
     clearTimeout(keeping);
     keeping = undefined;
     const texts = output.textsUnderWay().map(({ source, text }) => ({ panelId: source, text }));
-    if (texts.length > 0)
-      writeTogether(db, logger, () => texts.forEach((text) => keepUnfinishedText(db, text)));
+    if (texts.length === 0) return;
+    inBackground('Keeping what agents are writing', logger, () =>
+      writeTogether(db, logger, () => texts.forEach((text) => keepUnfinishedText(db, text))),
+    );
   };
   const output = new PacedOutput<SessionOutputRecord>(
     (message) => pushToPage('session:output', message),

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { migratedDatabaseService, projectWithSession } from '../../../../test/builders';
 import { hashAskText } from '../askText';
+import { keepUnfinishedText, takeUnfinishedTexts } from './unfinishedTexts';
 
 const UTC = expect.stringMatching(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\dZ$/);
 
@@ -27,6 +28,16 @@ test('a reader goes on after the last message that it knows', () => {
   expect(() => database.addPanelConversationMessage('nobody', 'user', 'x')).toThrow(
     'Panel not found: nobody',
   );
+});
+
+test('what an agent was writing stays unless something has followed, and a closed chat is in nobody’s way', () => {
+  const { database, sessionId } = chat();
+  const db = database.getDb();
+  database.createPanel({ id: 'other', sessionId, type: 'claude', title: 'Chat' });
+  for (const panelId of ['closed', 'chat', 'other']) keepUnfinishedText(db, { panelId, text: 'It gro' });
+  database.addPanelOutput('other', 'json', '{}');
+  expect(takeUnfinishedTexts(db)).toEqual([{ panelId: 'chat', text: 'It gro' }]);
+  expect(takeUnfinishedTexts(db)).toEqual([]);
 });
 
 test('a turn from a transcript is stored once per session, also when it was noted before', () => {

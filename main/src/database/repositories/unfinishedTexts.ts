@@ -3,8 +3,9 @@ import { statement } from '../statement';
 
 const LAST_OUTPUT = 'SELECT MAX(id) FROM session_outputs WHERE panel_id';
 
-const keep = statement<[panelId: string, text: string, panelId: string]>(`
-  INSERT OR REPLACE INTO unfinished_texts (panel_id, text, after_output) VALUES (?, ?, (${LAST_OUTPUT} = ?))`);
+const keep = statement<[text: string, panelId: string]>(`
+  INSERT OR REPLACE INTO unfinished_texts (panel_id, text, after_output)
+  SELECT id, ?, (${LAST_OUTPUT} = tool_panels.id) FROM tool_panels WHERE id = ?`);
 
 const list = statement<[], UnfinishedText>(`
   SELECT panel_id AS panelId, text FROM unfinished_texts AS kept
@@ -17,9 +18,9 @@ export interface UnfinishedText {
   text: string;
 }
 
-/** In place of what was kept for the chat before. Output that comes later makes it void. */
+/** In place of what was kept for the chat before. Output that comes later makes it void. A closed chat keeps nothing. */
 export function keepUnfinishedText(db: DatabaseLike, { panelId, text }: UnfinishedText): void {
-  keep(db).run(panelId, text, panelId);
+  keep(db).run(text, panelId);
 }
 
 /** Those that nothing has followed, and only once. */
