@@ -127,7 +127,7 @@ test('what is typed before the page is there goes into the field that it opens',
   expect(await field.inputValue()).toBe('');
 });
 
-test('a message that a hanging program did not take before it was killed is back in its field', async () => {
+test('a message that a hanging program did not take before it was killed is back in its field, with its files', async () => {
   const { databaseService, addSession } = await workspace();
   await addSession('fix-login');
   const { name } = databaseService.getDb();
@@ -139,11 +139,17 @@ test('a message that a hanging program did not take before it was killed is back
   };
   const { app, field } = await start();
   await field.fill('Tea');
+  await app.page
+    .locator('.screen:not([hidden]) input[type=file]')
+    .setInputFiles({ name: 'pot.png', mimeType: 'image/png', buffer: Buffer.from('pot') });
+  await app.page.getByText('pasted picture').waitFor();
   app.pause();
   await field.press('Enter');
   await eventually(() => field.inputValue()).toBe('');
   await app.kill();
-  expect(await (await start()).field.inputValue()).toBe('Tea');
+  const next = await start();
+  expect(await next.field.inputValue()).toBe('Tea');
+  await next.app.page.getByText('pasted picture').waitFor();
 });
 
 test('nothing flashes up before the first steps', async () => {

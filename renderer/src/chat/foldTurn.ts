@@ -1,5 +1,6 @@
 import type { MessageMetadata, ToolCall, UnifiedMessage } from '../../../shared/types/unifiedMessage';
 import { withoutAbsent } from '../../../shared/utils/withoutAbsent';
+import { withoutLabels } from '../sessions/failure';
 import { deedOf } from './deeds';
 
 /** What stands in a conversation, a row each. */
@@ -100,8 +101,7 @@ function addNotice(items: ChatItem[], { id, segments, metadata, timestamp }: Uni
     if (last?.kind === 'agent') last.isStopped = true;
     else items.push({ kind: 'notice', id, at, mark: 'pause', text: 'Stopped here' });
   } else if (metadata?.systemSubtype === 'error') {
-    // Codex adds its own name of the fault, which only helps to classify it.
-    const reason = text.replace(/^Error: /, '').replace(/\nCodex provider error: .*/, '');
+    const reason = withoutLabels(text);
     if (last?.kind === 'agent' && last.text === reason) items.pop(); // some agents say it themselves as well
     items.push({ kind: 'notice', id, at, mark: 'fail', text: reason });
   } else {

@@ -2,23 +2,26 @@ import type { MessageDelivery } from '../../../shared/types/conversation';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
 import { requests } from '../data/requests';
-import { keepUntilSent } from '../data/wordsUnderWay';
 import { readPanels } from '../sessions/panels';
+import { keepUntilSent } from './wordsUnderWay';
 
 /** Under which the page keeps what the person is writing there. */
 export const draftKeyOf = (panelId: string): string => `chat:${panelId}`;
 
 /** The agent gets it now or, while it is at work, when its turn is over. Rejects when nobody will read it. */
 export function sendToChat(panelId: string, text: string): Promise<MessageDelivery> {
-  const pendingId = crypto.randomUUID();
   preparedAt.delete(panelId);
-  return keepUntilSent(draftKeyOf(panelId), text, (onSend) => {
-    const delivery = requests.panels.continue(panelId, text, undefined, undefined, pendingId);
+  return requests.panels.continue(panelId, text, undefined, undefined, crypto.randomUUID());
+}
+
+/** The same for what a person has written. It is back in their field if the page ends before it was stored. */
+export const sendTyped = (panelId: string, text: string): Promise<MessageDelivery> =>
+  keepUntilSent(draftKeyOf(panelId), text, (onSend) => {
+    const delivery = sendToChat(panelId, text);
     // Requests are taken up in their order: whoever answers this one has stored the message.
     requests.panels.listQueuedInput(panelId).then(onSend, () => {});
     return delivery;
   });
-}
 
 /** An agent that was started ahead waits longer than this for its message. */
 const PREPARED_MS = 60_000;
@@ -39,7 +42,7 @@ export const GO_ON = 'Go on where you stopped.';
 export const interruptAndSend = ({ id, sessionId }: ToolPanel, text: string): Promise<MessageDelivery> =>
   keepUntilSent(draftKeyOf(id), text, async (onSend) => {
     await requests.sessions.stop(sessionId);
-    const sending = sendToChat(id, text);
+    const sending = sendTyped(id, text);
     onSend();
     return sending;
   });

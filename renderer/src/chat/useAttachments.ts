@@ -2,8 +2,9 @@ import type { ClipboardEvent } from 'react';
 import { counted } from '../components/words';
 import { readAsDataUrl } from '../data/readAsDataUrl';
 import { pathOfFile, requests } from '../data/requests';
-import { draftOf, useDraft } from '../data/useDraft';
+import { draftOf, putBack, useDraft } from '../data/useDraft';
 import { attempt } from '../overlays/toastMessages';
+import { splitMessage } from './attachments';
 
 /** Longer texts become a file, which the agent reads when it needs it. */
 const LONGEST_PASTE = 6000;
@@ -16,7 +17,7 @@ export interface Attachments {
   remove: (path: string) => void;
   /** Instead of those that are there. */
   put: (paths: readonly string[]) => void;
-  /** Of a message that did not arrive, beside those that were added meanwhile. */
+  /** Beside those that were added meanwhile. */
   putBack: (paths: readonly string[]) => void;
   /** Takes pictures and long texts; everything else is pasted as usual. */
   onPaste: (event: ClipboardEvent) => void;
@@ -24,14 +25,11 @@ export interface Attachments {
 
 /** Files that go with the next message. Like its text, they survive closing the window. `ownerId` keeps copies. */
 export function useAttachments(draftKey: string, ownerId: string): Attachments {
-  const key = `${draftKey}:files`;
-  const [stored, store] = useDraft(key);
+  const [stored, store] = useDraft(filesKeyOf(draftKey));
   const paths = toPaths(stored);
   const [storedLengths, storeLengths] = useDraft(`${draftKey}:lengths`);
   const put = (next: readonly string[]) => store(next.join('\n'));
-  // Others may have come since this was drawn.
-  const putBack = (added: readonly string[]) => put([...new Set([...toPaths(draftOf(key).get()), ...added])]);
-  const append = async (added: Promise<readonly string[]>) => putBack(await added);
+  const append = async (added: Promise<readonly string[]>) => addFiles(draftKey, await added);
 
   const add = (files: readonly File[]) => void attempt(() => append(pathsOf(files, ownerId)));
   return {
@@ -40,7 +38,7 @@ export function useAttachments(draftKey: string, ownerId: string): Attachments {
     add,
     remove: (path) => put(paths.filter((kept) => kept !== path)),
     put,
-    putBack,
+    putBack: (added) => addFiles(draftKey, added),
     onPaste: (event) => {
       const { files } = event.clipboardData;
       const text = event.clipboardData.getData('text/plain');
@@ -58,6 +56,18 @@ export function useAttachments(draftKey: string, ownerId: string): Attachments {
     },
   };
 }
+
+/** For a message that did not arrive: its text and its files are where they were, beside what came meanwhile. */
+export function putMessageBack(draftKey: string, message: string): void {
+  const { text, paths } = splitMessage(message);
+  putBack(draftKey, text);
+  addFiles(draftKey, paths);
+}
+
+const filesKeyOf = (draftKey: string): string => `${draftKey}:files`;
+
+const addFiles = (draftKey: string, added: readonly string[]): void =>
+  draftOf(filesKeyOf(draftKey)).update((stored) => [...new Set([...toPaths(stored), ...added])].join('\n'));
 
 const toLengths = (stored: string): ReadonlyMap<string, string> =>
   new Map(toPaths(stored).map((line) => line.split('\t') as [path: string, length: string]));

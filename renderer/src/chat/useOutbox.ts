@@ -1,14 +1,14 @@
 import { useState } from 'react';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
-import { putBack, useDraft } from '../data/useDraft';
+import { useDraft } from '../data/useDraft';
 import { attempt } from '../overlays/toastMessages';
 import { renameSession } from '../sessions/sessionChanges';
 import { titleOf } from '../starting/sessionName';
-import { splitMessage, withFiles } from './attachments';
+import { withFiles } from './attachments';
 import { isAtWork } from './panelState';
-import { draftKeyOf, interruptAndSend, prepareChat, sendToChat } from './sending';
-import { useAttachments } from './useAttachments';
+import { draftKeyOf, interruptAndSend, prepareChat, sendTyped } from './sending';
+import { putMessageBack, useAttachments } from './useAttachments';
 import { useLasts } from './useLasts';
 import { useQueue } from './useQueue';
 import { transcriptOf } from './useTranscript';
@@ -31,14 +31,9 @@ export function useOutbox(session: Session, panel: ToolPanel, onSend: () => void
     keep(text);
     if (text && !isAtWork(panel)) prepareChat(panel.id);
   };
-  const send: Send = (message) => sendToChat(panel.id, message);
+  const send: Send = (message) => sendTyped(panel.id, message);
   const interrupt: Send = (message) => interruptAndSend(panel, message);
 
-  const putMessageBack = (message: string) => {
-    const { text, paths } = splitMessage(message);
-    putBack(key, text);
-    files.putBack(paths);
-  };
   /** False when it was refused; then it is back in the field, so that nothing is lost. */
   const deliver = async (message: string, by: Send): Promise<boolean> => {
     setRefusal(undefined);
@@ -49,7 +44,7 @@ export function useOutbox(session: Session, panel: ToolPanel, onSend: () => void
       return true;
     } catch (error) {
       setRefusal(error);
-      putMessageBack(message);
+      putMessageBack(key, message);
       return false;
     } finally {
       setUnderWay(undefined);
@@ -86,7 +81,7 @@ export function useOutbox(session: Session, panel: ToolPanel, onSend: () => void
     removeQueued: (id: string) => void attempt(() => queue.remove(id)),
     editLastQueued: () => {
       const last = queue.messages.at(-1);
-      if (last) void takeBack(last.id, putMessageBack);
+      if (last) void takeBack(last.id, (message) => putMessageBack(key, message));
     },
   };
 }

@@ -5,7 +5,7 @@ import type { Session } from '../../../shared/types/session';
 import type { QuickSessionRow } from '../../../shared/types/sessionSummary';
 import { type Ask, placeToRead } from '../asks/ask';
 import { useAskSource } from '../asks/useAsks';
-import { GO_ON, sendToSession } from '../chat/sending';
+import { firstChat, GO_ON, sendToSession, sendTyped } from '../chat/sending';
 import { fromPush } from '../data/liveFeed';
 import { mainProcess } from '../data/mainProcess';
 import { pushes, requests } from '../data/requests';
@@ -67,8 +67,10 @@ const questionAsk = (session: Session, { idleSince }: QuickSessionRow, question:
     { label: 'Answer', given: 'Answered', words: 'open' },
     { label: 'Not now', given: 'Put aside' },
   ],
-  reply: ({ words }) =>
-    words ? sendToSession(session, words) : mainProcess.sessions.dismissAsk.mutate({ sessionId: session.id }),
+  reply: async ({ words }) =>
+    words
+      ? sendTyped(await firstChat(session.id), words)
+      : mainProcess.sessions.dismissAsk.mutate({ sessionId: session.id }),
 });
 
 /** Only the agent's own screen tells what it asks, and takes the answer. */

@@ -9,6 +9,11 @@ test.each([
   ['API Error: Request rejected (429) · Please try again later.', /too often/, /minutes/],
   ['Invalid API key · Please run /login', 'Claude is not signed in', /Sign in/],
   ['No such file', 'Claude could not go on', /^No such file$/],
+  [
+    'Too long\nCodex provider error: {"code":1}\nCodex provider details: 2 MB\nCodex misalignment (size): Cut it',
+    'Claude could not go on',
+    /^Too long\n2 MB\nCut it$/,
+  ],
   [undefined, 'Claude could not go on', /conversation/],
 ])('%s', (error, question, about) => {
   expect(failureInWords('Claude', error, NOON)).toEqual({

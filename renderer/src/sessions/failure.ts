@@ -11,6 +11,13 @@ interface FailureInWords {
 export const isSignedOut = (error: string | undefined): boolean =>
   classifyErrorPattern(error).startsWith('auth-');
 
+/** Codex adds its own name of the fault, which only helps to classify it, and labels the explanations after that. */
+export const withoutLabels = (error: string): string =>
+  error
+    .replace(/^Error: /, '')
+    .replace(/\nCodex provider error: .*/, '')
+    .replace(/\nCodex (?:provider details|misalignment \(.*?\)): /g, '\n');
+
 /** Why an agent has stopped early. What it said itself stands in the conversation. */
 export function failureInWords(agent: string, error: string | undefined, now: number): FailureInWords {
   const told = (question: string, advice: string) => ({ question, about: `${advice} Nothing is lost.` });
@@ -41,7 +48,7 @@ export function failureInWords(agent: string, error: string | undefined, now: nu
     default:
       return {
         question: `${agent} could not go on`,
-        about: error ?? 'The conversation tells why. Nothing is lost.',
+        about: error ? withoutLabels(error) : 'The conversation tells why. Nothing is lost.',
       };
   }
 }

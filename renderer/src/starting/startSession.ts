@@ -2,10 +2,10 @@ import { type AgentRuntime, providerForRuntime, RUNTIME_CAPABILITIES } from '../
 import type { PermissionMode } from '../../../shared/types/permissionMode';
 import type { QuickSession } from '../../../shared/types/quickSession';
 import { fileNameOf, splitMessage } from '../chat/attachments';
-import { firstChat, sendToChat } from '../chat/sending';
+import { firstChat, sendTyped } from '../chat/sending';
+import { keepUntilSent } from '../chat/wordsUnderWay';
 import { capitalised } from '../components/words';
 import { requests } from '../data/requests';
-import { keepUntilSent } from '../data/wordsUnderWay';
 import { START_DRAFT } from '../frame/startDraft';
 import { attempt } from '../overlays/toastMessages';
 import { AUTO, type StartEffort, ULTRACODE } from '../sessions/agentChoices';
@@ -41,7 +41,7 @@ async function begin(start: SessionStart, prompt: string, onSend: () => void): P
     if (start.effort !== AUTO && start.effort !== ULTRACODE) {
       await requests.claudePanels.setEffort(panelId, start.effort);
     }
-    const sending = sendToChat(panelId, prompt);
+    const sending = sendTyped(panelId, prompt);
     onSend();
     await sending;
   } catch (error) {

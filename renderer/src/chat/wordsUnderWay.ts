@@ -1,12 +1,12 @@
 import { z } from 'zod';
-import { remembered } from './remembered';
-import { putBack } from './useDraft';
+import { remembered } from '../data/remembered';
+import { putMessageBack } from './useAttachments';
 
 const schema = z.array(z.object({ id: z.string(), draftKey: z.string(), words: z.string() }));
 const underWay = remembered('wordsUnderWay', schema, []);
 
 // The last page has ended before they were sent.
-for (const { draftKey, words } of underWay.get()) putBack(draftKey, words);
+for (const { draftKey, words } of underWay.get()) putMessageBack(draftKey, words);
 underWay.set([]);
 
 /**
