@@ -33,10 +33,29 @@ export function toStreamEvent(data: unknown): ClaudeStreamEvent | UnknownStreamE
 
 const ENDS_OF_TEXT = ['assistant', 'agent_message', 'result', 'agent_result'];
 
-/** Whether the text that an agent was writing has come whole, or comes no more. Others may speak in between. */
+/**
+ * Whether the text that an agent was writing has come whole, or comes no more. Others may speak in between, and a
+ * command that ran in the background may end.
+ */
 export function endsText(data: unknown): boolean {
   if (!isRecord(data) || data.parent_tool_use_id || data.role === 'user') return false;
-  return ENDS_OF_TEXT.includes(String(data.type));
+  return ENDS_OF_TEXT.includes(String(data.type)) && !isOnlyCalls(data);
+}
+
+function isOnlyCalls({ message, content }: Record<string, unknown>): boolean {
+  const blocks = isRecord(message) ? message.content : content;
+  if (!Array.isArray(blocks) || blocks.length === 0) return false;
+  return blocks.every((block) => isRecord(block) && ['tool_use', 'tool_call'].includes(String(block.type)));
+}
+
+/** What an agent has written of the text that it is writing: `before`, and what this piece of its output adds. */
+export function textUnderWay(data: unknown, before: string): string {
+  if (endsText(data)) return '';
+  if (!isRecord(data) || data.type !== 'stream_event' || data.parent_tool_use_id) return before;
+  const { event } = data;
+  if (!isRecord(event)) return before;
+  if (event.type === 'content_block_start') return '';
+  return isRecord(event.delta) && typeof event.delta.text === 'string' ? before + event.delta.text : before;
 }
 
 function toErrorMessage(data: unknown): Omit<UnifiedMessage, 'timestamp'> | null {

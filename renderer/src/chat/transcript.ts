@@ -1,4 +1,4 @@
-import { endsText, MessageProjection, projectOutput } from '../../../shared/streamParser';
+import { MessageProjection, projectOutput, textUnderWay } from '../../../shared/streamParser';
 import type { TranscriptEntry, TranscriptPage } from '../../../shared/types/conversation';
 import type { SessionOutputRecord } from '../../../shared/types/session';
 import type { ToolCall } from '../../../shared/types/unifiedMessage';
@@ -153,8 +153,8 @@ export class Transcript {
     if (retry || this.retry) this.noteRetry(retry);
     if (retry) return;
     this.lastOutputAt = Date.now();
-    if (isRecord(data) && data.type === 'stream_event') return this.write(data);
-    if (endsText(data)) this.writing = '';
+    this.writing = textUnderWay(data, this.writing);
+    if (isRecord(data) && data.type === 'stream_event') return this.onChange('writing');
     if (this.state !== 'ready') return;
     const position = this.end++;
     const message = projectOutput(this.projection, output);
@@ -190,17 +190,6 @@ export class Transcript {
   private nextId(): string {
     this.liveCount += 1;
     return `live-${this.liveCount}`;
-  }
-
-  private write({ event, parent_tool_use_id }: Record<string, unknown>): void {
-    if (!isRecord(event) || parent_tool_use_id) return;
-    const { type, delta } = event;
-    if (type === 'content_block_start') {
-      this.writing = '';
-    } else if (isRecord(delta) && typeof delta.text === 'string') {
-      this.writing += delta.text;
-    } else return;
-    this.onChange('writing');
   }
 
   private lastTurn(): Turn {

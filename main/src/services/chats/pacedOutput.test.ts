@@ -38,6 +38,7 @@ test('who comes in the middle of a message hears its beginning, while sub-agents
   write(start());
   for (const word of ['It ', 'grows ']) write(words(word));
   say({ type: 'assistant', parent_tool_use_id: 'task' });
+  say({ type: 'assistant', message: { content: [{ type: 'tool_use' }] } }); // Codex tells of a command that has ended
   heard();
   write(words('well '));
   output.repeat('chat');

@@ -69,13 +69,14 @@ export class PacedOutput<Sent extends { data: unknown }> {
       stream.heardAt = Date.now();
       this.send({ ...output, data: { ...data, event: {} } });
     }
-    const { event, delta, isBeginning } = readPiece(data);
+    const { event, delta, begins } = readPiece(data);
     if (typeof delta?.text === 'string') {
       const text = `${stream.next?.text ?? ''}${delta.text}`;
       const joined = { ...data, event: { ...event, delta: { ...delta, text } } };
       stream.next = { output: { ...output, data: joined }, text };
       if (!stream.isPausing) this.draw(stream);
-    } else if (isBeginning) {
+    } else if (begins === 'text' || (begins && stream.last)) {
+      // Whatever begins after a text that has not come whole takes its place: the model was asked again.
       this.sendWords(stream);
       Object.assign(stream, { sent: '', last: undefined });
       this.write(output);
@@ -103,6 +104,7 @@ export class PacedOutput<Sent extends { data: unknown }> {
 function readPiece({ event, parent_tool_use_id }: Record<string, unknown>) {
   if (!isRecord(event) || parent_tool_use_id) return {};
   const { type, delta, content_block: block } = event;
-  const isBeginning = type === 'content_block_start' && (!isRecord(block) || block.type === 'text');
-  return { event, delta: isRecord(delta) ? delta : undefined, isBeginning };
+  const kind = isRecord(block) ? String(block.type) : 'text';
+  const begins = type === 'content_block_start' ? kind : undefined;
+  return { event, delta: isRecord(delta) ? delta : undefined, begins };
 }

@@ -1,6 +1,6 @@
 import type { Options } from '@anthropic-ai/claude-agent-sdk';
 import { type AgentToolName, HALVORAN_MCP_TOOL_PREFIX } from '../../../../../shared/agents/agentToolNames';
-import { TypedEventNarrowing } from '../../../../../shared/streamParser';
+import { TypedEventNarrowing, textUnderWay } from '../../../../../shared/streamParser';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
 import { isRecord } from '../../../../../shared/utils/isRecord';
 import { writeTogether } from '../../../database/writeTogether';
@@ -16,7 +16,6 @@ import {
   isProgressNoise,
   isRetryNotice,
   readResult,
-  textUnderWay,
 } from './agentMessages';
 import { trackBackgroundTasks } from './backgroundTasks';
 import { modelUnavailableFallback } from './modelFallback';

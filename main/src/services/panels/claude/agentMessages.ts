@@ -57,16 +57,6 @@ export function isPiece(message: unknown): boolean {
   return isRecord(message) && message['type'] === 'stream_event';
 }
 
-/** What the agent has written of the text that it is writing: `before`, and what the message adds. */
-export function textUnderWay(message: unknown, before: string): string {
-  if (!isRecord(message) || message['parent_tool_use_id']) return before;
-  if (!isPiece(message)) return message['type'] === 'assistant' ? '' : before;
-  const { event } = message;
-  if (!isRecord(event)) return before;
-  if (event['type'] === 'content_block_start') return '';
-  return isRecord(event['delta']) ? before + textOf(event['delta']['text']) : before;
-}
-
 /** The agent's own id of the conversation, which its first message tells. */
 export function conversationIdOf(message: unknown): string | null {
   return (isInit(message) && textOf(message['session_id'])) || null;

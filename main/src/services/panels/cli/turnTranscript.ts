@@ -4,6 +4,7 @@ import {
   EventRouter,
   type PersistedEvent,
   RawEventsSink,
+  textUnderWay,
 } from '../../../../../shared/streamParser';
 import type {
   AgentInitEvent,
@@ -60,13 +61,12 @@ export class TurnTranscript {
 
   /** Worth nothing once the text has come whole. */
   write(live: LiveText): void {
-    const { delta } = live.event;
-    this.unfinishedText = delta ? this.unfinishedText + delta.text : '';
+    this.unfinishedText = textUnderWay(live, this.unfinishedText);
     this.deps.onOutput(live);
   }
 
   emit(event: AgentStreamEvent): void {
-    if (event.type === 'agent_message' && event.role === 'assistant') this.unfinishedText = '';
+    this.unfinishedText = textUnderWay(event, this.unfinishedText);
     const { identity, options, onOutput, db, logger } = this.deps;
     const speaker = speakerOf(identity, options);
     writeTogether(db, logger, () => {

@@ -6,6 +6,7 @@ import {
   EventRouter,
   type PersistedEvent,
   RawEventsSink,
+  textUnderWay,
 } from '../../../../../shared/streamParser';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
 import { writeTogether } from '../../../database/writeTogether';
@@ -41,8 +42,6 @@ export interface CodexTurnDeps {
   logger: LoggerLike;
 }
 
-type ItemStarted = Extract<TurnSessionEvent, { type: 'item.started' }>;
-
 /**
  * One turn on one process. It ends with the first of these: Codex says so, its process fails, or somebody stops it.
  *
@@ -57,7 +56,7 @@ export class CodexTurn implements BoundTurn {
   private context: AgentResultEvent['context'];
   private answerText: string | null = null;
   /** What Codex is writing. It tells it whole once it is done, and not at all when the turn ends before. */
-  private unfinished: ItemStarted | undefined;
+  private unfinishedText = '';
   private hasResult = false;
   private isStopped = false;
   private resolve!: (outcome: CliSpawnOutcome | void) => void;
@@ -112,9 +111,14 @@ export class CodexTurn implements BoundTurn {
   follow(event: TurnSessionEvent): void {
     if (this.isStopped) return;
     if (event.type === 'thread.tokenUsage.updated') this.followContext(event.tokenUsage);
-    this.followWords(event);
+    if (event.type === 'item.completed' && event.item.type === 'agentMessage' && event.item.text.trim()) {
+      this.answerText = event.item.text;
+    }
     const live = projectLiveText(event);
-    if (live) this.deps.onOutput(live);
+    if (live) {
+      this.unfinishedText = textUnderWay(live, this.unfinishedText);
+      this.deps.onOutput(live);
+    }
     if (event.type === 'turn.error' && event.willRetry) {
       this.deps.onOutput({ type: 'system', subtype: 'api_retry' }); // as Claude Code says it
     }
@@ -143,12 +147,11 @@ export class CodexTurn implements BoundTurn {
   private async converse(): Promise<void> {
     const { entry, spawn } = this;
     const { options, identity } = spawn;
-    const isNew = entry.conversationId === null;
-    if (isNew) await entry.start();
+    const isOpen = entry.conversationId !== null;
+    if (!isOpen) await entry.start();
     const invocation = this.recordInvocation();
-    if (isNew) {
-      await entry.openThread(buildCodexAppServerThreadConfiguration(spawn), options.resumeSessionId);
-    }
+    const configuration = buildCodexAppServerThreadConfiguration(spawn);
+    const isNew = !isOpen && (await entry.openThread(configuration, options.resumeSessionId));
     const threadId = entry.conversationId ?? '';
     invocation?.captureThread(threadId);
     this.emit({
@@ -172,7 +175,7 @@ export class CodexTurn implements BoundTurn {
     this.owner = owner;
     entry.usage.bindOwner(owner);
     const { turnId } = await entry.session.startTurn(
-      withEarlierTalk(options),
+      isNew ? withEarlierTalk(options) : options.prompt,
       buildCodexAppServerTurnOptions(spawn),
     );
     owner.codexTurnId = turnId;
@@ -193,22 +196,11 @@ export class CodexTurn implements BoundTurn {
     });
   }
 
-  private followWords(event: TurnSessionEvent): void {
-    const { unfinished } = this;
-    if (event.type === 'agentMessage.delta' && unfinished?.item.type === 'agentMessage') {
-      const text = unfinished.item.text + event.delta;
-      this.unfinished = { ...unfinished, item: { ...unfinished.item, text } };
-    }
-    if (!('item' in event) || event.item.type !== 'agentMessage') return;
-    this.unfinished = event.type === 'item.started' ? event : undefined;
-    if (event.type === 'item.completed' && event.item.text.trim()) this.answerText = event.item.text;
-  }
-
   private keepUnfinished(): void {
-    if (!this.unfinished) return;
-    const completed = { ...this.unfinished, type: 'item.completed', completedAtMs: Date.now() } as const;
-    const context = { model: this.model, durationMs: completed.completedAtMs - this.startedAtMs };
-    for (const projected of projectTurnSessionEvent(completed, context)) this.emit(projected);
+    const { unfinishedText: text, model } = this;
+    if (!text) return;
+    const content = [{ type: 'text' as const, text }];
+    this.emit({ type: 'agent_message', ...CODEX_EVENT_SOURCE, role: 'assistant', model, content });
   }
 
   private followContext({ last, modelContextWindow }: ThreadTokenUsageUpdated['tokenUsage']): void {
@@ -229,7 +221,11 @@ export class CodexTurn implements BoundTurn {
   /** Stored first, then told. */
   private emit(event: AgentStreamEvent): void {
     const { identity, options } = this.spawn;
-    if (event.type === 'agent_result') this.hasResult = true;
+    if (event.type === 'agent_result') {
+      this.keepUnfinished();
+      this.hasResult = true;
+    }
+    this.unfinishedText = textUnderWay(event, this.unfinishedText);
     const speaker = speakerOf(identity, options);
     const store = () => this.router.emitForRun(identity.runId, { ...event, ...speaker });
     if (event.type === 'agent_unknown') return store();
