@@ -1,5 +1,6 @@
 import type { LoggerLike } from '../../../shared/types/seams';
 import { isDemoBootActive } from '../services/demo/demoBoot';
+import { resolveTelemetryCredentials } from '../services/telemetry/credentials';
 import type { Messaging, ShellApp } from '../shell';
 import { appVersion } from '../utils/buildInfo';
 import { isDevBuild } from '../utils/buildVariant';
@@ -25,16 +26,18 @@ export function registerAppHandlers(
         return { success: true };
       }),
 
-    'version:get-info': async () => ({
-      success: true,
-      data: {
+    'version:get-info': async () => {
+      const { sentryDsn, aptabaseAppKey } = resolveTelemetryCredentials();
+      const data = {
         version: appVersion(),
         platform: process.platform,
         arch: process.arch,
         dataDirectory: locateHalvoranDirectory(),
         isDemo: isDemoBootActive(),
+        sends: { errorReports: sentryDsn !== undefined, countsOfUse: aptabaseAppKey !== undefined },
         ...(isDevBuild() && { buildVariant: 'dev' as const, hostSession: resolveHostSessionName() }),
-      },
-    }),
+      };
+      return { success: true, data };
+    },
   });
 }

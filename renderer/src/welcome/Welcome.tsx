@@ -90,9 +90,11 @@ function FirstSteps({ onClose }: { onClose: () => void }) {
 /** Nobody should find out later what was sent. */
 function Reports() {
   const { errorReportingEnabled, usageMetricsEnabled } = useSettings()?.telemetry ?? {};
-  const sent = [usageMetricsEnabled && 'counts of use', errorReportingEnabled && 'error reports'].filter(
-    Boolean,
-  );
+  const sends = useQuery(versionQuery).data?.sends;
+  const sent = [
+    usageMetricsEnabled && sends?.countsOfUse && 'counts of use',
+    errorReportingEnabled && sends?.errorReports && 'error reports',
+  ].filter(Boolean);
   if (sent.length === 0) return null;
   return (
     <p className="dim">
