@@ -18,6 +18,7 @@ test.each([
     'Let people export their habits as CSV',
     'let-people-export-their-habits-as-csv',
   ],
+  ['Let people skip a day without losing their streak', 'Let people skip a day', 'let-people-skip-a-day'],
   ['  Über 3.5 % Rabatt?\n\nDetails', 'Über 3.5 % Rabatt?', 'uber-3-5-rabatt'],
   ['a'.repeat(60), 'a'.repeat(48), 'a'.repeat(48)],
   ['修复登录', '修复登录', ''],

@@ -1,5 +1,8 @@
 const LONGEST_TITLE = 48;
 const SHORTEST_CLAUSE = 12;
+/** "without losing their" */
+const DANGLING_WORDS =
+  /([\s,;:]+(an?|the|my|your|his|her|its|our|their|this|that|(with|without|of|for|to|in|on|at|by|from|as|or)(\s\w+ing)?))+$/i;
 
 /** What a session is called that begins with this prompt: its first sentence, or as much of it as fits and has sense. */
 export function titleOf(prompt: string): string {
@@ -10,7 +13,7 @@ export function titleOf(prompt: string): string {
   const words = title
     .slice(0, LONGEST_TITLE + 1)
     .replace(/[\s,;:]+\S*$/, '')
-    .replace(/([\s,;:]+(an?|the|with|without|of|for|to|in|on|at|by|from|as|or))+$/i, '')
+    .replace(DANGLING_WORDS, '')
     .slice(0, LONGEST_TITLE);
   const [, clause = ''] = /^(.*?),? (?:and|but|so|then|which|because|when|while)\b/i.exec(words) ?? [];
   return clause.length >= SHORTEST_CLAUSE ? clause : words;
