@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
-import { ChevronDown } from 'lucide-react';
+import { ChevronDown, Zap } from 'lucide-react';
+import type { ReactNode } from 'react';
 import type { EffortLevel } from '../../../shared/agents/effort';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import { runtimeSupportsEffort, runtimeSupportsFastMode } from '../../../shared/agents/runtimes';
@@ -30,16 +31,23 @@ export function ChatChoices({ session, panel }: { session: Session; panel: ToolP
   const permission = usePermissionMode(session);
 
   const name = AGENT_PROVIDER_LABELS[provider];
-  const modelName = models.find(({ id }) => id === model.value)?.label;
+  const modelName = model.value !== AUTO && models.find(({ id }) => id === model.value)?.label;
   return (
     <>
       <Choice
         label="Model"
-        shown={model.value && model.value !== AUTO ? `${name} · ${modelName}` : name}
+        shown={modelName ? `${name} · ${modelName}` : name}
         choices={models}
         value={model.value ?? AUTO}
         onChange={(id) => model.change(() => requests.claudePanels.setModel(panel.id, id))}
-      />
+      >
+        {modelName && (
+          <span>
+            <span className="roomy">{name} · </span>
+            {modelName}
+          </span>
+        )}
+      </Choice>
       {efforts.length > 0 && (
         <Choice
           label="Effort"
@@ -85,7 +93,9 @@ function FastMode({ panel }: { panel: ToolPanel }) {
       choices={SPEEDS}
       value={fastMode.value ? 'fast' : 'usual'}
       onChange={(id) => fastMode.change(() => requests.claudePanels.setFastMode(panel.id, id === 'fast'))}
-    />
+    >
+      {!fastMode.value && <Zap aria-hidden />}
+    </Choice>
   );
 }
 
@@ -100,11 +110,18 @@ function useChatSetting<Value>(panelId: string, name: string, read: () => Promis
   return { value, change };
 }
 
-function Choice<Id extends string>({ shown, ...choice }: ChoiceListProps<Id> & { shown: string }) {
+interface ChoiceProps<Id extends string> extends Omit<ChoiceListProps<Id>, 'children'> {
+  shown: string;
+  /** The same in less room. */
+  children?: ReactNode;
+}
+
+function Choice<Id extends string>({ shown, children, ...choice }: ChoiceProps<Id>) {
+  const name = `${choice.label}: ${shown}`;
   return (
     <ChoiceList {...choice}>
-      <Button look="bare" isSmall aria-label={`${choice.label}: ${shown}`}>
-        {shown} <ChevronDown aria-hidden />
+      <Button look="bare" isSmall aria-label={name} title={name}>
+        {children || shown} <ChevronDown aria-hidden />
       </Button>
     </ChoiceList>
   );

@@ -18,7 +18,7 @@ export function ContextMeter({ percent, exactly, onStartFresh }: ContextMeterPro
     <>
       <span className={classes('ctx', isNearlyFull && 'full')} title={exactly}>
         <i style={{ '--v': `${percent}%` } as CSSProperties} />
-        {percent}%<span className="wide-only"> of context</span>
+        {percent}%<span className="roomy"> of context</span>
       </span>
       {isNearlyFull && (
         <Button look="bare" isSmall onClick={onStartFresh}>
