@@ -2,6 +2,7 @@ import { HALVORAN_MCP_SERVER_NAME as OWN_SERVER } from '../../../shared/agents/a
 import type { ToolCall } from '../../../shared/types/unifiedMessage';
 import { isRecord } from '../../../shared/utils/isRecord';
 import { capitalised, nameInPath } from '../components/words';
+import { changedPart, linesOf } from './changedPart';
 import { filesOfLinePatch } from './linePatch';
 
 /** What an agent did with one tool call, whatever the tool is called. */
@@ -87,13 +88,7 @@ function changeOf(input: ToolInput): Deed {
 function countReplaced(edit: ToolInput): LineCounts {
   const before = linesOf(textIn(edit, 'old_string') || textIn(edit, 'oldText'));
   const after = linesOf(textIn(edit, 'new_string') || textIn(edit, 'new_source') || textIn(edit, 'newText'));
-  const shorter = Math.min(before.length, after.length);
-  let start = 0;
-  while (start < shorter && before[start] === after[start]) start++;
-  let end = 0;
-  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++;
-  const old = before.slice(start, before.length - end);
-  const now = after.slice(start, after.length - end);
+  const { old, now } = changedPart(before, after);
   const kept = old.length * now.length > LONGEST_COMPARISON ? 0 : countKept(old, now);
   return { added: now.length - kept, removed: old.length - kept };
 }
@@ -193,5 +188,3 @@ function textIn(input: ToolInput, field: string): string {
   const value = input[field];
   return typeof value === 'string' ? value : '';
 }
-
-const linesOf = (text: string): string[] => (text ? text.replace(/\n$/, '').split('\n') : []);

@@ -32,8 +32,8 @@ test.each([
   [
     "Pi's change",
     'Edit',
-    { path: 'tea.ts', edits: [{ oldText: 'a', newText: 'b' }] },
-    ['Change tea.ts?', 'tea.ts\n− a\n+ b', undefined],
+    { path: 'tea.ts', edits: [{ oldText: 'a\nb', newText: 'a\nc' }] },
+    ['Change tea.ts?', 'tea.ts\n  a\n− b\n+ c', undefined],
   ],
   [
     'a command in the order in which it runs',

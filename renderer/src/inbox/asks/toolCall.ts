@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../shared/utils/isRecord';
+import { changedPart, linesOf } from '../../chat/changedPart';
 import { filesOfLinePatch } from '../../chat/linePatch';
 import { withShownDirections } from '../../components/shownDirections';
 import { nameInPath } from '../../components/words';
@@ -133,5 +134,10 @@ const fileName = ({ file_path }: ToolInput): string => nameInPath(textOf(file_pa
 
 function changedLines(edit: unknown): string {
   if (!isRecord(edit)) return textOf(edit);
-  return [marked('−', edit.old_string), marked('+', edit.new_string)].filter(Boolean).join('\n');
+  const { begin, old, now, end } = changedPart(
+    linesOf(textOf(edit.old_string)),
+    linesOf(textOf(edit.new_string)),
+  );
+  const part = (sign: string, lines: string[]) => lines.map((line) => `${sign} ${line}`);
+  return [...part(' ', begin), ...part('−', old), ...part('+', now), ...part(' ', end)].join('\n');
 }
