@@ -35,13 +35,17 @@ export function bareNumber(event: PressedKey, focus: KeyboardFocus): number | un
   return focus === 'page' && !hasModifier && /^[1-9]$/.test(event.key) ? Number(event.key) : undefined;
 }
 
-/** Enter belongs to the page, unless it would press something. What is open already would only be opened again. */
+/**
+ * Enter belongs to the page, unless it would press something. What is open already would only be opened again, and an
+ * empty message has nothing to send.
+ */
 export const leavesEnter = (target: EventTarget | null): boolean =>
-  focusOf(target) === 'page' &&
-  !(
-    target instanceof Element &&
-    target.closest('a, summary, button:not([role="checkbox"], [aria-current]), [role="menuitem"]')
-  );
+  target instanceof Element && focusOf(target) !== 'page'
+    ? target.matches('[data-leaves-enter]')
+    : !(
+        target instanceof Element &&
+        target.closest('a, summary, button:not([role="checkbox"], [aria-current]), [role="menuitem"]')
+      );
 
 /** Escape closes the innermost thing: an entry that was opened in place keeps it for itself. */
 export const keepsEscape = (target: EventTarget | null): boolean =>

@@ -37,8 +37,8 @@ export const placeToRead = ({ place, tab }: Pick<Ask, 'place' | 'tab'>): Place =
 export interface AskAnswer {
   /** A verb: "Allow". */
   label: string;
-  /** What stands there once it is given: "Allowed". */
-  given: string;
+  /** What stands there once it is given: "Allowed". Without it, the person's words do. */
+  given?: string;
   about?: string;
   /** It is given in words. Secret ones are typed hidden and never kept. */
   words?: 'open' | 'secret';

@@ -143,7 +143,7 @@ export class AskDesk {
 
   /** Answers whether the reply has arrived. */
   async send(ask: Ask, reply: AskReply): Promise<boolean> {
-    const text = reply.numbers.map((number) => ask.answers[number - 1]?.given).join(', ');
+    const text = reply.numbers.map((number) => ask.answers[number - 1]?.given ?? reply.words).join(', ');
     this.settle(ask, { kind: 'given', text });
     try {
       await ask.reply(reply);

@@ -31,11 +31,13 @@ interface ComposerProps {
 
 export function Composer(props: ComposerProps) {
   const { placeholder, draft, onWrite, isWorking, offBecause, onAttach, choices, meter, textRef } = props;
+  const isEmpty = !draft && !props.hasFiles;
   return (
     <div className="composer-in">
       <textarea
         ref={textRef}
         className="txt"
+        data-leaves-enter={isEmpty || undefined}
         rows={1}
         aria-label={placeholder}
         placeholder={offBecause ?? placeholder}
@@ -49,7 +51,7 @@ export function Composer(props: ComposerProps) {
       <div className="bar">
         {choices}
         <span className="grow" />
-        {meter}
+        {(isEmpty || !isWorking) && meter /* else its place is taken by what can become of the message */}
         {onAttach && (
           <Button
             look="bare"
@@ -60,7 +62,7 @@ export function Composer(props: ComposerProps) {
             onClick={onAttach}
           />
         )}
-        {isWorking && !draft && !props.hasFiles ? <StopButton {...props} /> : <SendButtons {...props} />}
+        {isWorking && isEmpty ? <StopButton {...props} /> : <SendButtons {...props} />}
       </div>
     </div>
   );

@@ -71,10 +71,12 @@ const UNREADABLE: QuestionPayload = {
 };
 
 function answersTo({ options, isOther, isSecret }: QuestionPayload): AskAnswer[] {
-  const inWords = { given: 'Answered', words: isSecret ? 'secret' : 'open' } as const;
+  const inWords = isSecret
+    ? ({ label: 'Type it', given: 'Answered', words: 'secret' } as const)
+    : ({ label: 'Write an answer', words: 'open' } as const);
   const offered = options.map(({ label, description }) => ({ label, given: label, about: description }));
   if (options.length > 0 && isOther === false) return offered;
-  return [...offered, { label: isSecret ? 'Type it' : 'Write an answer', ...inWords }];
+  return [...offered, inWords];
 }
 
 /** The agent reads one text, also where several options were picked. */
