@@ -126,11 +126,33 @@ const unheard = statement<[{ runId: string }], { answerJson: string }>(`
 
 /** What a person has answered to an agent that was cut off before it could go on with it. Empty for nothing. */
 export function unheardAnswers(db: DatabaseLike, runId: string): string {
-  const given = unheard(db)
-    .all({ runId })
-    .flatMap(({ answerJson }) => Object.entries((JSON.parse(answerJson) as QuestionAnswer).answers));
-  // A secret is lost, and the agent has to ask for it again.
-  const known = given.filter(([, answer]) => answer !== REDACTED);
+  return tellAnswers(unheard(db).all({ runId }));
+}
+
+const atCurrentStep = statement<[runId: string], { answerJson: string }>(`
+  SELECT answer_json AS answerJson FROM questions JOIN workflow_runs run ON run.id = questions.run_id
+  WHERE run.id = ? AND questions.status = 'answered' AND questions.step_id = run.current_step_id
+  ORDER BY answered_at, questions.id`);
+
+/** For a step that begins again with a fresh agent, which would ask the same once more. Empty for nothing. */
+export function answersAtCurrentStep(db: DatabaseLike, runId: string): string {
+  return tellAnswers(atCurrentStep(db).all(runId));
+}
+
+const forget = statement<[runId: string, stepIds: string]>(`
+  UPDATE questions SET step_id = NULL WHERE run_id = ? AND step_id IN (SELECT value FROM json_each(?))`);
+
+/** The person goes back to these steps, and may want to answer otherwise. */
+export function forgetAnswersAtSteps(db: DatabaseLike, runId: string, stepIds: readonly string[]): void {
+  forget(db).run(runId, JSON.stringify(stepIds));
+}
+
+function tellAnswers(rows: { answerJson: string }[]): string {
+  const given = rows.flatMap(({ answerJson }) =>
+    Object.entries((JSON.parse(answerJson) as QuestionAnswer).answers),
+  );
+  // A secret is lost, and the agent has to ask for it again. Of two answers to one question the later counts.
+  const known = [...new Map(given)].filter(([, answer]) => answer !== REDACTED);
   return known.map((questionAndAnswer) => questionAndAnswer.join('\n')).join('\n\n');
 }
 

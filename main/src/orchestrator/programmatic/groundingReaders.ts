@@ -16,6 +16,7 @@ import { APPROVE_RUNBOOK_STEP_ID } from '../../../../shared/workflows/builtInDef
 import { statement } from '../../database/statement';
 import { gateDecisionFromResolution } from '../gateDecision';
 import { selectFindingForSeed } from '../inbox/findings';
+import { answersAtCurrentStep } from '../inbox/questionTable';
 import { parseSeedIds, renderSelectedFindings } from '../runs/seedBlocks';
 import { composeDesignSurfaces } from './designSurfaces';
 import type { LaneTaskFacts } from './monitorTypes';
@@ -35,6 +36,7 @@ export function readStepGrounding(
     projectBrief: readProjectBriefMarkdown(db, runId),
     designSurfaces: composeDesignSurfaces(db, runId, taskId),
     ideaDecisions: readIdeaDecisions(db, runId),
+    earlierAnswers: attempt(() => answersAtCurrentStep(db, runId)),
     recommendations: readArtifactMarkdown(db, runId, 'compound-recommendations'),
     runbookProposal: readRunbookProposalMarkdown(db, runId),
     approveRunbookResolution: readApproveRunbookResolution(db, runId),

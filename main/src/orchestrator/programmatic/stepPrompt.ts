@@ -46,6 +46,8 @@ export interface StepPromptInput
   /** What earlier steps of the lane said they changed. */
   laneFiles?: readonly string[];
 
+  /** What a person has answered to agents that did this step before. */
+  earlierAnswers?: string;
   /** What a person told every agent of this step. */
   stepGuidance?: string;
   /** What the supervisor tells this attempt alone. */
@@ -138,6 +140,7 @@ ${ref ? `${ref} (\`${id}\`)` : `\`${id}\``}. \`halvoran_get_task\` has its text.
 function newThisTime(input: StepPromptInput): string[] {
   return [
     input.gateRevision ? revision(input.gateRevision, input.step) : '',
+    section('## What the person has answered at this step already', input.earlierAnswers),
     section('## Why this task came back', input.loopbackFeedback),
     section("## The supervisor's guidance for this task", input.laneGuidance),
     section('## Operator guidance', input.stepGuidance),

@@ -2,6 +2,7 @@ import type { NoOp, NoOpReason } from '../../../../shared/types/noOp';
 import type { WorkflowRunRow } from '../../../../shared/types/workflowRows';
 import type { WorkflowStep } from '../../../../shared/types/workflows';
 import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
+import { forgetAnswersAtSteps } from '../inbox/questionTable';
 import type { RunExecutor } from '../runExecutor';
 import { redrive } from '../runs/runQueueDiscipline';
 import type { StepResultStore } from '../runs/stepResultStore';
@@ -98,6 +99,7 @@ export async function rewindRunHandler(
       stepResults.record({ runId, stepId: id, phaseId, outcome: 'done', attempts: 1, summary });
     }
     stepResults.deleteForSteps(runId, repeated);
+    forgetAnswersAtSteps(db, runId, repeated);
     return move;
   });
   const move = await writeAfterStop(runId, deps, 'rewindRun', rewind);
