@@ -9,6 +9,8 @@ import {
   recordingLogger,
 } from '../../../test/builders';
 import type { DesignSessionLaunchDeps } from './design/designSessionLaunch';
+import { forgetAnswersAtSteps } from './inbox/questionTable';
+import { readStepGrounding } from './programmatic/groundingReaders';
 import { isApproveAnswer } from './questionGateEffects';
 import { QuestionRouter } from './questionRouter';
 import { buildAskUserQuestionRecoveryGate, coWriteDecisionReviewItem } from './reviewItemListing';
@@ -183,6 +185,19 @@ test.each<[answers: string[], isApproval: boolean]>([
   [[], false],
 ])('is %j an approval: %s', (texts, isApproval) => {
   expect(isApproveAnswer({ answers: Object.fromEntries(texts.entries()) })).toBe(isApproval);
+});
+
+test('whoever does a step again knows what was answered there, until the person goes back to it', async () => {
+  const runId = insertRun(db, { current_step_id: 'context' });
+  await answer(runId, 'For teams');
+  await answer(runId, 'For one person');
+  const told = () => readStepGrounding(db, runId, undefined).earlierAnswers;
+  expect(told()).toBe('Approve?\nFor one person');
+  db.exec(`UPDATE workflow_runs SET current_step_id = 'epics'`);
+  expect(told()).toBe('');
+  forgetAnswersAtSteps(db, runId, ['context']);
+  db.exec(`UPDATE workflow_runs SET current_step_id = 'context'`);
+  expect(told()).toBe('');
 });
 
 function designLaunch(kickoffDesignPanel: () => Promise<unknown>) {
