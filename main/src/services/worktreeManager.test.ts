@@ -9,7 +9,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { gitProject, recordingLogger, temporaryFolder, useAwkwardGitSettings } from '../../../test/builders';
 import { markBegunRemoval } from './git/cutOffWork';
@@ -299,6 +299,10 @@ test('the worktree of a landing goes once its process is gone', async () => {
     join(temporaryFolder(), `halvoran-landing-${pid}-x1`),
   );
   for (const place of [abandoned, inUse]) await project.git(['worktree', 'add', '--detach', place]);
+  // As a git leaves it that was killed while it made the worktree.
+  await project.git(['worktree', 'lock', abandoned]);
+  project.write(`.git/worktrees/${basename(abandoned)}/HEAD`, '0'.repeat(40));
   await worktrees.finishCutOffWork(project.path);
+  expect(readdirSync(join(project.path, '.git/worktrees'))).toEqual([basename(inUse)]);
   expect([abandoned, inUse].map((place) => existsSync(place))).toEqual([false, true]);
 });

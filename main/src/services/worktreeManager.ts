@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { CommitHistoryEntry } from '../../../shared/types/gitDiff';
 import type { ProjectBranch } from '../../../shared/types/project';
 import type { LoggerLike } from '../../../shared/types/seams';
+import { errorMessage } from '../utils/errorMessage';
 import { withLock } from '../utils/mutex';
 import * as git from './git';
 
@@ -103,11 +104,18 @@ export class WorktreeManager {
    * run the project's own filters, as it would have done then.
    */
   async finishCutOffWork(projectPath: string, wasLanding = false): Promise<void> {
-    for (const worktreePath of git.listBegunRemovals(projectPath)) {
-      await this.removeWorktreeByPath(projectPath, worktreePath);
-    }
-    for (const place of git.listAbandonedLandings(projectPath)) {
-      await this.removeWorktreeByPath(projectPath, place);
+    const removals = [
+      ...git.listBegunRemovals(projectPath).map((path) => () => this.removeWorktreeByPath(projectPath, path)),
+      ...git
+        .listAbandonedLandings(projectPath)
+        .map((place) => () => git.removeLandingPlace(projectPath, place)),
+    ];
+    for (const remove of removals) {
+      await remove().catch((error: unknown) =>
+        this.logger.warn(`[WorktreeManager] A worktree of ${projectPath} stays`, {
+          error: errorMessage(error),
+        }),
+      );
     }
     await git.endCutOffMoves(projectPath, wasLanding);
   }

@@ -1,7 +1,10 @@
 /** What a quit or a crash has cut off in a repository, and how the next start ends it. */
 import { readdirSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import { END_OF_OPTIONS } from '../../utils/commandRunner';
 import { isAlive } from '../../utils/processTree';
+import { askGit } from './askGit';
 import { gitFoldersAt, gitFoldersOf, textOf } from './gitFolders';
 
 /** Lies in git's own folder of a worktree, names the worktree, and goes with it. */
@@ -35,6 +38,13 @@ export function listAbandonedLandings(projectPath: string): string[] {
     const [, pid] = new RegExp(`^${LANDING}-(\\d+)-`).exec(basename(path)) ?? [];
     return pid && !isAlive(Number(pid));
   });
+}
+
+/** What it has committed is either on a branch by now or will be made anew. */
+export async function removeLandingPlace(repository: string, place: string): Promise<void> {
+  // A git that was killed while it made the worktree has left it locked, and without a commit.
+  await rm(place, { recursive: true, force: true });
+  await askGit(repository, ['worktree', 'remove', '--force', '--force', END_OF_OPTIONS, place]);
 }
 
 export function linkedWorktrees(projectPath: string): string[] {

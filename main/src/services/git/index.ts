@@ -18,7 +18,7 @@ export { askAboutFiles, askGit, gitErrorText } from './askGit';
 export { createBranchRef, deleteBranch } from './branches';
 export { type Changes, getWorktreeStatus, listUntrackedFiles, readChanges } from './changes';
 export { readCommitLog } from './commitLog';
-export { listAbandonedLandings, listBegunRemovals } from './cutOffWork';
+export { listAbandonedLandings, listBegunRemovals, removeLandingPlace } from './cutOffWork';
 export { getDiffGroups } from './diffGroups';
 export { gitFoldersOf } from './gitFolders';
 export { mergeOntoBranch, mergeOntoMain, squashOntoMain } from './landing';

@@ -325,6 +325,29 @@ test('the next start takes back what a landing has left, and nothing that the pe
   await project.commit('Nothing holds git up');
 });
 
+test('work has landed when its branch holds it, whatever git says or still does', async () => {
+  const { project, worktreePath } = await projectWithWork('one.txt');
+  const before = await project.git(['rev-parse', 'main', 'fix']);
+  await project.git(['branch', 'hotfix']);
+  // Somebody turns to another branch while git writes the files.
+  const place = realpathSync(project.path);
+  const turn = `[ "$(pwd -P)" = "${place}" ] && git symbolic-ref HEAD refs/heads/hotfix; cat`;
+  await project.git(['config', 'filter.turn.smudge', turn]);
+  writeFileSync(join(project.path, '.git/info/attributes'), 'one.txt filter=turn\n');
+  await expect(merge(project, worktreePath)).rejects.toThrow();
+  expect(await project.git(['rev-parse', 'main', 'fix'])).toBe(before);
+  await project.git(['config', '--unset', 'filter.turn.smudge']);
+  await project.git(['checkout', '--quiet', 'main']);
+
+  const hook = join(project.path, '.git/hooks/post-merge');
+  mkdirSync(join(hook, '..'), { recursive: true });
+  writeFileSync(hook, `#!/bin/sh\nwhile [ -e "${hook}" ]; do sleep 0.1; done\n`);
+  chmodSync(hook, 0o755);
+  await merge(project, worktreePath);
+  rmSync(hook);
+  expect(await landed(project)).toEqual(['Add one.txt']);
+});
+
 test('a landing that was killed in its last moment leaves no submodule staged', async () => {
   const { project, worktreePath } = await projectWithWork('one.txt');
   const head = await project.git(['rev-parse', 'HEAD']);

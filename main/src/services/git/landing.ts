@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
 import { askGit, gitErrorText } from './askGit';
 import { commitTree, treeOf } from './commitTree';
@@ -8,6 +9,8 @@ import { checkedOutBranch, commitOf, isAncestor, isRepositoryRoot } from './refs
 import { joinedTree, replay } from './replay';
 import { endLeftMove, MOVING, moveBranch, moveWhole } from './wholeMove';
 import { listWorktrees } from './worktreeReads';
+
+const HOOK_PATIENCE_MS = 2000;
 
 export interface Landing {
   projectPath: string;
@@ -121,9 +124,11 @@ function projectCheckout({ projectPath, target }: Landing): Receiver {
       const keepingEdits = ['-c', 'merge.autoStash=false'];
       const merge = ['merge', '--quiet', '--ff-only', '--no-overwrite-ignore', END_OF_OPTIONS, to];
       try {
-        await moveWhole({ place, from, to, target }, async () => {
-          await askGit(projectPath, [...keepingEdits, ...merge], MOVING);
-        });
+        await moveWhole({ place, from, to, target }, () =>
+          untilLanded(askGit(projectPath, [...keepingEdits, ...merge], MOVING), () =>
+            isAncestor(projectPath, to, `refs/heads/${target}`),
+          ),
+        );
       } catch (error) {
         const words = gitErrorText(error);
         if (!words.includes('would be overwritten by merge')) throw error;
@@ -131,6 +136,19 @@ function projectCheckout({ projectPath, target }: Landing): Receiver {
       }
     },
   };
+}
+
+/**
+ * Git moves the branch last of all, and then starts a hook of the user's. That may go on for long, or start something
+ * that never ends. The branch also tells when git has moved another one, which somebody had just checked out.
+ */
+async function untilLanded(merge: Promise<unknown>, hasLanded: () => Promise<boolean>): Promise<void> {
+  const ended = merge.then(() => true);
+  for (;;) {
+    const isOver = await Promise.race([ended, wait(HOOK_PATIENCE_MS, false, { ref: false })]);
+    if (await hasLanded().catch(() => false)) return void ended.catch(() => {});
+    if (isOver) throw new Error('Git has ended well, but the branch is where it was.');
+  }
 }
 
 function branchWithoutCheckout({ projectPath, target }: Landing): Receiver {

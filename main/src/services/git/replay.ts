@@ -1,11 +1,11 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
 import { gitIdentityFallbackArgs } from '../../utils/gitIdentity';
 import { askAboutFiles, askGit } from './askGit';
 import { commitTree, treeOf } from './commitTree';
-import { landingFolderPrefix } from './cutOffWork';
+import { landingFolderPrefix, removeLandingPlace } from './cutOffWork';
 import { parseNamesZ } from './gitDiffParsers';
 import { MergeConflictError } from './landingErrors';
 import { checkedOutBranch, commitOf, isAncestor } from './refs';
@@ -104,9 +104,7 @@ async function inSparseWorktree<Result>(
     await askGit(place, [...SPARSE, 'read-tree', '-m', '-u', 'HEAD']);
     return await work(place);
   } finally {
-    await askGit(repository, ['worktree', 'remove', '--force', END_OF_OPTIONS, place]).catch(() =>
-      rm(place, { recursive: true, force: true }),
-    );
+    await removeLandingPlace(repository, place).catch(() => {}); // the next start tries again
   }
 }
 

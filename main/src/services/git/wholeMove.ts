@@ -18,7 +18,7 @@ import { parseNamesZ } from './gitDiffParsers';
 import { checkoutOf, gitFoldersAt, textOf } from './gitFolders';
 import { LandingStopped } from './landingErrors';
 import { namesOwnPrograms } from './ownPrograms';
-import { checkedOutBranch, commitOf, isAncestor } from './refs';
+import { checkedOutBranch, commitOf, findCommit, isAncestor } from './refs';
 
 export interface Move {
   /** The root of a checkout. */
@@ -112,8 +112,10 @@ async function endCutOffMove(move: Move, wasKilled = true): Promise<boolean> {
   try {
     const begunAt = statSync(mark).mtimeMs;
     if (wasKilled) await removeLeftLocks(place, begunAt);
-    const hasLanded = await isAncestor(place, to, `refs/heads/${target}`);
-    if (!hasLanded) {
+    // A power failure may have taken the commit along. Then nobody can tell its files from others.
+    const isKnown = (await findCommit(place, to)) !== null;
+    const hasLanded = isKnown && (await isAncestor(place, to, `refs/heads/${target}`));
+    if (isKnown && !hasLanded) {
       const head = await commitOf(place, 'HEAD');
       if (head === to) await moveBranch(place, to, from);
       else if (head === from) await restoreFiles(move, begunAt);
