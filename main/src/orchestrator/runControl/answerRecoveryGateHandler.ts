@@ -2,6 +2,7 @@ import type { NoOp } from '../../../../shared/types/noOp';
 import { ASK_USER_QUESTION_RECOVERY_SOURCE } from '../../../../shared/types/reviews';
 import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
 import { errorMessage } from '../../utils/errorMessage';
+import { SerialQueues } from '../../utils/serialQueues';
 import { readReviewItemRow } from '../inbox/reviewItemTable';
 import type { NudgeResult, NudgeRunOptions } from './nudgeRunHandler';
 
@@ -13,11 +14,23 @@ export interface AnswerRecoveryGateDeps {
   logger?: LoggerLike;
 }
 
+/** Of two answers from two windows, the agent must hear only one. */
+const answers = new SerialQueues<string>();
+
 /**
  * Answers a question whose agent has died. The question stays open until the agent, started again, has the answer, so
  * that none is lost.
  */
-export async function answerRecoveryGateHandler(
+export function answerRecoveryGateHandler(
+  projectId: number,
+  reviewItemId: string,
+  answerText: string,
+  deps: AnswerRecoveryGateDeps,
+): Promise<NudgeResult | NoOp<'not_found'>> {
+  return answers.of(reviewItemId).add(() => answerIfOpen(projectId, reviewItemId, answerText, deps));
+}
+
+async function answerIfOpen(
   projectId: number,
   reviewItemId: string,
   answerText: string,

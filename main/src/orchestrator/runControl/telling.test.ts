@@ -75,7 +75,7 @@ test('an answer counts once the agent has it, and its question stays open until 
   const { db, runId, deps } = restingRun();
   const gate = buildAskUserQuestionRecoveryGate(runId, [], NOW);
   const item = coWriteDecisionReviewItem(db, gate)!;
-  const resolveReviewItem = vi.fn();
+  const resolveReviewItem = vi.fn(async () => dismissReviewItemById(db, item, 'user', null, NOW));
   let begin = () => {};
   const awaitTurnStart = () => ({
     started: new Promise<void>((resolve) => (begin = resolve)),
@@ -93,7 +93,11 @@ test('an answer counts once the agent has it, and its question stays open until 
   expect(resolveReviewItem).not.toHaveBeenCalled();
   expect(await answerRecoveryGateHandler(1, other, 'Blue', answering)).toMatchObject({ reason: 'not_found' });
   dismissReviewItemById(db, other, 'user', null, NOW);
-  expect(await answerRecoveryGateHandler(1, item, 'Blue', answering)).toEqual({ delivered: true });
+  const fromTwoWindows = ['Blue', 'Red'].map((text) => answerRecoveryGateHandler(1, item, text, answering));
+  expect(await Promise.all(fromTwoWindows)).toEqual([
+    { delivered: true },
+    { noOp: true, reason: 'not_found' },
+  ]);
   expect(resolveReviewItem.mock.calls).toEqual([[1, item, 'Blue']]);
 });
 

@@ -11,6 +11,7 @@ import {
 } from '../../../../../shared/types/reviews';
 import type { DatabaseLike } from '../../../../../shared/types/seams';
 import { withoutAbsent } from '../../../../../shared/utils/withoutAbsent';
+import { SerialQueues } from '../../../utils/serialQueues';
 import { refuseAnsweredElsewhere } from '../../inbox/answeredElsewhere';
 import { BATCH_GATES, type GivenVerdicts } from '../../inbox/batchVerdicts';
 import { maybeResumeRun } from '../../inbox/gateRunStatus';
@@ -140,9 +141,12 @@ async function coded<Result>(work: () => Promise<Result>): Promise<Result> {
   }
 }
 
+/** An agent may be told before its item closes. Of two answers from two windows it must hear only one. */
+const answers = new SerialQueues<string>();
+
 /** As a person decides, with all that follows. */
 export function settleReviewItem(db: DatabaseLike, decision: ReviewItemDecision) {
-  return coded(() => resolve(db, decision));
+  return coded(() => answers.of(decision.reviewItemId).add(() => resolve(db, decision)));
 }
 
 async function resolve(db: DatabaseLike, decision: ReviewItemDecision) {
