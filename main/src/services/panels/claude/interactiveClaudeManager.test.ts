@@ -45,15 +45,19 @@ test('a first message waits until the agent has asked whether to trust the folde
   const lane = await terminalLane(() => 'It grows.');
   settleClaudeHome(homedir());
   const { manager } = lane;
+  const questions: boolean[] = [];
+  manager.on('terminal-question', ({ isOpen }) => questions.push(isOpen));
   void lane.open();
   await eventually(() => manager.isPanelRunning('panel')).toBe(true);
   manager.relayUserTurn('panel', 'Plant 2 teas');
   await eventually(lane.screen).toContain('No, exit');
+  await eventually(() => questions).toEqual([true]);
   for (const key of ['\x1b[B', '\r']) {
     await wait(300); // as a person would
     manager.sendInput('panel', key);
   }
   await eventually(lane.said).toEqual(['Plant 2 teas', 'It grows.']);
+  expect(questions).toEqual([true, false]);
 });
 
 test('a person decides about tool calls, and the agent does what was decided', async () => {

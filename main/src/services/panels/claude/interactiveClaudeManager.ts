@@ -12,6 +12,7 @@ import type { ConfigManager } from '../../configManager';
 import { AbstractCliManager, type CliAvailability, type PtyHandle, probeCliVersion } from '../cli';
 import { exitCodeOf } from '../cli/ptyProcess';
 import { ReplKeyboard } from '../cli/replKeyboard';
+import { TerminalActivity } from '../cli/terminalActivity';
 import type { LaneStart } from '../laneArguments';
 import { AgentSettings, type ClaudeSessionRegistry } from './agentSettings';
 import { type ClaudeCollaborators, noCollaborators } from './claudeCollaborators';
@@ -38,6 +39,9 @@ export const EOF_BYTE = '\x04';
 export const SETTLE_MS = 300;
 /** Until a message is typed although the agent, whose user may have forbidden it, has not named its window. */
 const LATEST_TYPING_MS = { start: 10_000, answer: 5 * 60_000 };
+
+/** Among the open questions: what the agent asks before it takes any message, such as whether to trust the folder. */
+const FIRST_QUESTION = 'first';
 
 const LABEL = '[InteractiveClaudeManager]';
 
@@ -98,6 +102,7 @@ export class InteractiveClaudeManager
       resources: this.resources,
       createSource: (worktreePath, callbacks) => this.createTranscriptSource(worktreePath, callbacks),
       onEvent: (run, event) => {
+        this.closeFirstQuestion(run);
         const { panelId, sessionId } = run;
         this.tell('output', { panelId, sessionId, type: 'json', data: event, timestamp: new Date() });
         this.turns.read(run, event);
@@ -183,16 +188,30 @@ export class InteractiveClaudeManager
       onFailure: (error) =>
         this.log.warn(`${LABEL} deferred submit '\\r' failed for panel ${panelId}: ${errorMessage(error)}`),
     });
+    const beginning = new TerminalActivity((name) => {
+      if (name === 'turn-start' || keyboard.hasListened) return;
+      run.openQuestions.add(FIRST_QUESTION);
+      this.tell('terminal-question', { panelId, sessionId, runId, isOpen: true });
+    });
+    beginning.begin();
     run.agent = agent;
     run.keyboard = keyboard;
     agent.onData((data) => {
       keyboard.noticeOutput(data);
+      beginning.noticeOutput();
+      if (keyboard.hasListened) this.closeFirstQuestion(run);
       this.tell('pty-output', { panelId, sessionId, runId, type: 'pty', data, timestamp: new Date() });
     });
     agent.onExit((exit) => {
+      beginning.stop();
       run.settled ??= this.settle(run, exitCodeOf(exit));
     });
     super.setupProcessHandlers(agent, panelId, sessionId); // last, as its clean-up waits for that
+  }
+
+  private closeFirstQuestion({ panelId, sessionId, runId, openQuestions }: InteractiveRun): void {
+    if (!openQuestions.delete(FIRST_QUESTION)) return;
+    this.tell('terminal-question', { panelId, sessionId, runId, isOpen: false });
   }
 
   private async settle(run: InteractiveRun, exitCode: number): Promise<void> {

@@ -117,7 +117,8 @@ export abstract class TerminalLaneManager
       const wasAsked = keyboard.isAsked;
       keyboard.noticeOutput(data);
       activity.noticeOutput();
-      if (keyboard.isAsked !== wasAsked) {
+      // An answer begins another turn, unless this one has not rested yet.
+      if (keyboard.isAsked !== wasAsked && (keyboard.isAsked || activity.isAtWork)) {
         this.tell('terminal-question', { ...ids, isOpen: keyboard.isAsked });
       }
       this.print(ids, data);
