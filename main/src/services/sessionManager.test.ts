@@ -220,6 +220,7 @@ test('an error of a session is stored, shown and told', async () => {
     ['session-updated', { status: 'error', error: 'claude not found' }],
   ]);
   expect(sessions.getSessionOutputs(session.id)).toMatchObject([{ data: { details: 'Look at PATH.' } }]);
+  expect(sessions.getSession(session.id)?.error).toBe('claude not found'); // for the next window
 });
 
 test('a command of ours runs in its folder with the marker of this program', async () => {

@@ -13,6 +13,7 @@ import {
   type SessionOutputType,
 } from '../../../shared/types/session';
 import type { ConversationMessage, DatabaseService, DbSession, Project, PromptMarker } from '../database';
+import { forgetSaidMessages } from '../database/repositories/waitingMessages';
 import { emitGuarded } from '../orchestrator/rpc/events';
 import { inBackground } from '../utils/background';
 import { withLock } from '../utils/mutex';
@@ -274,7 +275,7 @@ export class SessionManager extends EventEmitter<SessionEvents> {
     const timestamp = new Date();
     const data = { error, details, timestamp: timestamp.toISOString() };
     this.addSessionOutput(id, { type: 'error', data, timestamp });
-    this.updateSession(id, { status: 'error', error });
+    this.updateSession(id, { status: 'error', error, statusMessage: error });
   }
 
   /** Stores one piece of an agent's output, and what is said in it as part of the conversation. */
@@ -320,7 +321,9 @@ export class SessionManager extends EventEmitter<SessionEvents> {
     const isPrompt = messageType !== 'assistant';
     this.db.transaction(() => {
       this.db.addPanelConversationMessage(panelId, messageType, content);
-      if (isPrompt) this.db.addPanelPromptMarker(panelId, content, this.db.countPanelOutputs(panelId));
+      if (!isPrompt) return;
+      this.db.addPanelPromptMarker(panelId, content, this.db.countPanelOutputs(panelId));
+      forgetSaidMessages(this.db.getDb(), panelId, content);
     });
     this.tell(isPrompt ? 'panel-prompt-added' : 'panel-response-added', { panelId, content });
   }

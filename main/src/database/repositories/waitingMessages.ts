@@ -28,6 +28,9 @@ const send = statement<[positions: string]>(`UPDATE waiting_messages SET is_unde
 const putBack = statement<[positions: string]>(`UPDATE waiting_messages SET is_under_way = 0 WHERE ${THESE}`);
 const forget = statement<[positions: string]>(`DELETE FROM waiting_messages WHERE ${THESE}`);
 
+const forgetSaid = statement<[recipient: string, said: string]>(`
+  DELETE FROM waiting_messages WHERE recipient = ? AND is_under_way = 1 AND instr(?, text) > 0`);
+
 const wakeAll = statement<[]>('UPDATE waiting_messages SET is_under_way = 0 WHERE is_under_way = 1');
 const forgetOrphans = statement<[]>(`
   DELETE FROM waiting_messages
@@ -94,6 +97,11 @@ export class WaitingMessages {
       putBack: () => void putBack(this.db).run(positions),
     };
   }
+}
+
+/** The conversation holds them now. They must not wait again if the program ends before somebody has confirmed that. */
+export function forgetSaidMessages(db: DatabaseLike, recipient: string, said: string): void {
+  forgetSaid(db).run(recipient, said);
 }
 
 /** After a start: nothing is under way any more, and nobody is left whom the last process could not reach. */

@@ -109,6 +109,15 @@ test('a message outlives a program that ends while its agent still starts', asyn
   expect(await waiting()).toMatchObject({ data: [{ text: 'Plant tea' }] });
 });
 
+test('a message that the conversation holds waits no more, wherever the program ends', async () => {
+  const { ask, panelId, databaseService, sessionManager } = await codexChat();
+  const stillUnderWay = databaseService.getDb().prepare('SELECT text FROM waiting_messages').pluck();
+  const left: unknown[] = [];
+  sessionManager.on('panel-prompt-added', () => left.push(...stillUnderWay.all()));
+  await ask('panels:continue', panelId, 'Plant tea');
+  expect([sessionManager.getPanelConversationMessages(panelId).length, left]).toEqual([1, []]);
+});
+
 test('what waits when somebody stops the agent stays until they go on', async () => {
   const { ask, codex, sessionId, panelId, statusOf, ...program } = await codexChat();
   const { services, panelManager, databaseService } = program;
