@@ -52,7 +52,7 @@ test('who comes in the middle of a message hears its beginning, while sub-agents
 });
 
 test('pieces without words only show now and then that the agent lives, and that a refusal has ended', () => {
-  const { say, write, heard } = paced();
+  const { say, write, output, heard } = paced();
   write(start('thinking'));
   write(thought);
   write(words('for the agent that sent it'), { parent_tool_use_id: 'task' });
@@ -62,7 +62,9 @@ test('pieces without words only show now and then that the agent lives, and that
   write(thought);
   expect(heard()).toEqual(['stream_event']);
   say({ type: 'system', subtype: 'api_retry' });
+  output.repeat('chat');
   write({ type: 'message_start' });
+  output.repeat('chat');
   write(thought);
-  expect(heard()).toEqual(['system', 'stream_event']);
+  expect(heard()).toEqual(['system', 'system', 'stream_event']);
 });

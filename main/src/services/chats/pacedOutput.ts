@@ -17,6 +17,8 @@ interface Stream<Sent> {
   /** What was sent of it, and the last piece of that. */
   sent: string;
   last?: Sent;
+  /** The model has refused the agent, which asks again by itself. That can take hours. */
+  refusal?: { output: Sent; at: number };
   isPausing?: boolean;
 }
 
@@ -40,10 +42,12 @@ export class PacedOutput<Sent extends { data: unknown }> {
     );
   }
 
-  /** For somebody who begins to read along in the middle of a text. */
+  /** For somebody who begins to read along in the middle of a text, or while the agent waits for its model. */
   repeat(wanted: string): void {
-    for (const { source, sent, last } of this.streams.values()) {
-      if (source !== wanted || !last) continue;
+    for (const { source, sent, last, refusal } of this.streams.values()) {
+      if (source !== wanted) continue;
+      if (refusal) this.write(sinceThen(refusal));
+      if (!last) continue;
       const repeated = (event: object) => this.write({ ...last, data: { ...Object(last.data), event } });
       repeated({ type: 'content_block_start' });
       repeated({ type: 'content_block_delta', delta: { text: sent } });
@@ -56,12 +60,15 @@ export class PacedOutput<Sent extends { data: unknown }> {
     // The agents of a run's lanes write at the same time.
     const key = `${source} ${isRecord(data) && data.halvoran_spawn_key}`;
     const stream = this.streams.get(key) ?? { source, heardAt: Date.now(), sent: '' };
+    stream.refusal = undefined;
     if (!isJSONMessage(data, 'stream_event')) {
       this.sendWords(stream);
       stream.heardAt = Date.now(); // a sub-agent may speak in between
       if (endsText(data)) this.streams.delete(key);
       // The next piece, whatever it is, shows that the model answers again.
-      if (isJSONMessage(data, 'system', 'api_retry')) this.streams.set(key, { source, heardAt: 0, sent: '' });
+      if (isJSONMessage(data, 'system', 'api_retry')) {
+        this.streams.set(key, { source, heardAt: 0, sent: '', refusal: { output, at: Date.now() } });
+      }
       return this.send(output);
     }
     this.streams.set(key, stream);
@@ -98,6 +105,13 @@ export class PacedOutput<Sent extends { data: unknown }> {
     stream.last = next.output;
     this.write(next.output);
   }
+}
+
+/** The agent has waited for a part of the time already. */
+function sinceThen<Sent extends { data: unknown }>({ output, at }: { output: Sent; at: number }): Sent {
+  const data = Object(output.data);
+  const delayMs = Number(data.retry_delay_ms) || 0;
+  return { ...output, data: { ...data, retry_delay_ms: Math.max(0, delayMs - (Date.now() - at)) } };
 }
 
 /** Nobody reads the pieces of sub-agents, of thoughts and of tool calls. */

@@ -16,6 +16,7 @@ export function convertDbSessionToSession(row: DbSession): Session {
     prompt: row.initial_prompt ?? '',
     status: mapDbStatusToSessionStatus(row.status, row.last_viewed_at, row.updated_at),
     statusMessage: row.status_message,
+    error: (row.status === 'failed' && row.status_message) || undefined, // the reason outlives the window
     isMainRepo: Boolean(row.is_main_repo),
     inPlace: Boolean(row.in_place),
     isQuick: Boolean(row.is_quick),
