@@ -25,8 +25,8 @@ export function followTerminalTurns(
     if (status && status !== 'running') sessionManager.updateSession(turn.sessionId, { status: 'running' });
   });
   facade.on('terminal-question', ({ isOpen, ...turn }) => {
-    const [before, now] = isOpen ? (['running', 'waiting'] as const) : (['waiting', 'running'] as const);
-    if (statusOf(turn) === before) sessionManager.updateSession(turn.sessionId, { status: now });
+    if (statusOf(turn) !== 'running') return; // as which "waiting" is stored
+    sessionManager.updateSession(turn.sessionId, { status: isOpen ? 'waiting' : 'running' });
   });
   facade.on('turn-end', (turn) => {
     if (statusOf(turn) === 'running') sessionManager.restSession(turn.sessionId);

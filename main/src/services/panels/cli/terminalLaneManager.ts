@@ -117,8 +117,7 @@ export abstract class TerminalLaneManager
       const wasAsked = keyboard.isAsked;
       keyboard.noticeOutput(data);
       activity.noticeOutput();
-      // An answer begins another turn, unless this one has not rested yet.
-      if (keyboard.isAsked !== wasAsked && (keyboard.isAsked || activity.isAtWork)) {
+      if (keyboard.isAsked !== wasAsked) {
         this.tell('terminal-question', { ...ids, isOpen: keyboard.isAsked });
       }
       this.print(ids, data);
