@@ -1,5 +1,5 @@
 import type { DatabaseLike } from '../../../../shared/types/seams';
-import { flattenStepIds, flattenSteps } from '../../../../shared/types/workflows';
+import { flattenStepIds, flattenSteps, isHumanGate } from '../../../../shared/types/workflows';
 import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
 import { TERMINAL_RUN_STATUSES } from '../../../../shared/workflows/runStateMachine';
 import { statement } from '../../database/statement';
@@ -40,7 +40,7 @@ export function selectRunPhaseState(db: DatabaseLike, runId: string): RunPhaseSt
     if (told === 'running')
       for (const later of order.slice(order.indexOf(stepId) + 1)) reported.delete(later);
   }
-  const rejected = selectRejectedSteps(db, runId);
+  const refused = selectRejectedSteps(db, runId);
   const results = new Map(new StepResultStore(db).listByRun(runId).map((row) => [row.stepId, row]));
   const isLive = !TERMINAL_RUN_STATUSES.some((terminal) => terminal === status);
   const isAtWork = (stepId: string) =>
@@ -50,12 +50,14 @@ export function selectRunPhaseState(db: DatabaseLike, runId: string): RunPhaseSt
     status,
     currentStepId,
     stepStates: definition.phases.flatMap((phase) =>
-      flattenSteps({ ...definition, phases: [phase] }).map(({ id: stepId }) => {
+      flattenSteps({ ...definition, phases: [phase] }).map((planned) => {
+        const stepId = planned.id;
         const step = { stepId, phaseId: phase.id };
         if (isAtWork(stepId)) return { ...step, status: 'running' as const };
         const result = results.get(stepId);
         const told = reported.get(stepId) ?? 'pending';
-        const status = result?.outcome ?? (told === 'done' && rejected.includes(stepId) ? 'rejected' : told);
+        const isRejected = told === 'done' && isHumanGate(planned) && refused.includes(stepId);
+        const status = result?.outcome ?? (isRejected ? 'rejected' : told);
         return { ...step, status, ...(result?.error && { error: result.error }) };
       }),
     ),
