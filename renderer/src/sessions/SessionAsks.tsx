@@ -99,9 +99,15 @@ const failureAsk = (session: Session): Ask => ({
     { label: 'Try again', given: 'Trying again' },
     { label: 'Leave it', given: 'Left as it is' },
   ],
-  reply: ({ numbers: [number] }) =>
-    number === 1 ? sendToSession(session, GO_ON) : requests.sessions.stop(session.id),
+  reply: ({ numbers: [number] }) => (number === 1 ? tryAgain(session) : requests.sessions.stop(session.id)),
 });
+
+/** An agent in its terminal would begin a new conversation with the message, and know nothing of this one. */
+async function tryAgain(session: Session): Promise<unknown> {
+  if (session.substrate !== 'interactive') return sendToSession(session, GO_ON);
+  goTo(placeToRead(originOf(session)));
+  return requests.sessions.resumeInteractive(session.id);
+}
 
 /** Read out once, when a turn is over; what streams in before that is not. */
 function useFinishedWork(sessions: readonly Session[] | undefined): void {

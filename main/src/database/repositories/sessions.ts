@@ -225,6 +225,7 @@ export function getRunWorktreeRefs(db: DatabaseLike, projectId: number): RunWork
 
 const UPDATABLE_COLUMNS = [
   'name',
+  'initial_prompt',
   'status',
   'status_message',
   'claude_session_id',

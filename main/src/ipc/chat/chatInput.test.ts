@@ -185,6 +185,9 @@ test('a terminal that has ended opens where its agent left off when its user ask
   const { sessionId = '', worktreePath = '', claudePanelId = '' } = (created.success && created.data) || {};
   await ask('sessions:input', sessionId, 'Plant tea');
   await parrot.killProcess(claudePanelId);
+  await ask('sessions:resume-interactive', sessionId); // no conversation has begun
+  await eventually(() => parrot.isPanelRunning(claudePanelId)).toBe(true);
+  await parrot.killProcess(claudePanelId);
   const notes = join(homedir(), '.claude/projects', encodeCwd(realpathSync(worktreePath)));
   mkdirSync(notes, { recursive: true });
   writeFileSync(join(notes, 'talk.jsonl'), '');
@@ -192,7 +195,11 @@ test('a terminal that has ended opens where its agent left off when its user ask
 
   expect(await ask('sessions:resume-interactive', sessionId)).toEqual({ success: true });
   await ask('sessions:resume-interactive', sessionId); // is open already
-  expect(parrot.starts.map((settings) => settings[5])).toEqual([undefined, 'talk']);
+  expect(parrot.starts.map((settings) => [settings[0], settings[5]])).toEqual([
+    ['', undefined],
+    ['Plant tea', undefined],
+    ['', 'talk'],
+  ]);
 });
 
 test('a message must have words and somebody to hear them', async () => {

@@ -57,12 +57,13 @@ export class TerminalChats {
     const chat = this.terminalChat(panel);
     if (!chat) return false;
     const { manager, provider, session } = chat;
-    const { sessionManager, sessionSummaryScheduler } = this.services;
+    const { sessionManager, databaseService, sessionSummaryScheduler } = this.services;
     assertAgentProviderAllowed(provider, 'this chat turn'); // a living terminal asks nobody
     while (this.opening.has(panel.id)) await this.opening.get(panel.id);
     if (!manager.isPanelRunning(panel.id)) this.open(chat, text === null ? {} : { text });
     else if (text !== null && isTurnRelay(manager)) manager.relayUserTurn(panel.id, text);
     if (text !== null) {
+      if (!session.initial_prompt) databaseService.updateSession(session.id, { initial_prompt: text });
       sessionSummaryScheduler?.noteTurnStart(session.id);
       sessionManager.updateSession(session.id, { status: 'running' });
     }
@@ -76,18 +77,29 @@ export class TerminalChats {
     if (!start.isOffAcknowledged) assertAgentProviderAllowed(chat.provider, 'this terminal');
     while (this.opening.has(panel.id)) await this.opening.get(panel.id);
     if (!chat.manager.isPanelRunning(panel.id)) {
-      // Whatever went wrong before is over, though nobody has said anything yet.
-      this.services.sessionManager.updateSession(chat.session.id, { status: 'stopped' });
-      this.open(chat, { ...start, isContinued: this.findsItsConversation(chat) });
+      const text = start.conversationId ? undefined : this.unheardMessage(chat);
+      // Whatever went wrong before is over, though nobody may have said anything yet.
+      const status = text ? 'running' : 'stopped';
+      this.services.sessionManager.updateSession(chat.session.id, { status });
+      this.open(chat, { ...start, text, isContinued: this.findsItsConversation(chat) });
     }
     return true;
   }
 
+  /** Claude asks first whom to trust. When it was closed there, no conversation has begun, and it knows no wish. */
+  private unheardMessage(chat: TerminalChat): string | undefined {
+    const isUnheard = chat.lane === 'claude-interactive' && this.isFirstChat(chat);
+    return (isUnheard && chat.session.initial_prompt) || undefined;
+  }
+
   /** Two terminals must not write into one conversation, so only the session's first chat goes on with it. */
-  private findsItsConversation({ panel, session, lane }: TerminalChat): boolean {
+  private findsItsConversation(chat: TerminalChat): boolean {
+    return this.isFirstChat(chat) && (chat.lane === 'omp-pty' || chat.lane === 'pi-pty');
+  }
+
+  private isFirstChat({ panel, session }: TerminalChat): boolean {
     const panels = this.services.panelManager.getPanelsForSession(session.id);
-    const isFirst = panels.find(({ type }) => type === 'claude')?.id === panel.id;
-    return isFirst && (lane === 'omp-pty' || lane === 'pi-pty');
+    return panels.find(({ type }) => type === 'claude')?.id === panel.id;
   }
 
   private terminalChat(panel: ToolPanel): TerminalChat | undefined {
