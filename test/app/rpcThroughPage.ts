@@ -9,19 +9,20 @@ const FIRST_ID = 1_000_000_000;
 export async function rpcThroughPage(page: Page): Promise<DesktopRpc> {
   const listeners = new Set<(message: unknown) => void>();
   await page.exposeFunction('__testRpcMessage', (message: RpcToPage) => {
-    if (message.id < FIRST_ID) return;
     for (const listener of listeners) listener({ ...message, id: message.id - FIRST_ID });
   });
   const listen = () =>
-    page.evaluate(() => {
+    page.evaluate((firstId) => {
       const own = window as unknown as {
         __testRpcMessage?: (message: unknown) => void;
         __testListens?: true;
       };
       if (own.__testListens) return; // the document was only just parsed when we first came
       own.__testListens = true;
-      window.desktopRpc.onMessage((message) => own.__testRpcMessage?.(message));
-    });
+      window.desktopRpc.onMessage((message) => {
+        if ((message as RpcToPage).id >= firstId) own.__testRpcMessage?.(message);
+      });
+    }, FIRST_ID);
   await listen();
   page.on('domcontentloaded', () => void listen().catch(() => {})); // it may be gone again by then
   return {
