@@ -36,7 +36,7 @@ export async function builtProgram(): Promise<string> {
       HALVORAN_UPDATE_FEED_URL: '',
     },
   });
-  if (build.status === 0) copyAsDevelopmentBuild(folder);
+  if (build.status === 0) copyWith({ variant: 'dev', version: '0.1.0' }, folder, DEVELOPMENT);
   mkdirSync(build.status === 0 ? finished : failed);
   if (build.status !== 0) throw new Error(`The program does not build:\n${build.stdout}${build.stderr}`);
   return folder;
@@ -49,12 +49,16 @@ export async function builtDevelopmentProgram(): Promise<string> {
 
 const DEVELOPMENT = 'development';
 
-function copyAsDevelopmentBuild(folder: string): void {
-  for (const part of ['main', 'renderer']) {
-    cpSync(join(folder, part), join(folder, DEVELOPMENT, part), { recursive: true });
-  }
-  const buildInfo = { variant: 'dev', version: '0.1.0' };
-  writeFileSync(join(folder, DEVELOPMENT, 'buildInfo.json'), JSON.stringify(buildInfo));
+/** The same program once more, as if it had been built with other settings. */
+export async function builtProgramWith(buildInfo: object, name: string): Promise<string> {
+  return copyWith(buildInfo, await builtProgram(), name);
+}
+
+function copyWith(buildInfo: object, built: string, name: string): string {
+  const folder = join(built, name);
+  for (const part of ['main', 'renderer']) cpSync(join(built, part), join(folder, part), { recursive: true });
+  writeFileSync(join(folder, 'buildInfo.json'), JSON.stringify(buildInfo));
+  return folder;
 }
 
 export function removeTestBuild(testRun: number): void {

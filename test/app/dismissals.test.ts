@@ -5,6 +5,7 @@ import { temporaryFolder } from '../builders';
 import { workspace } from '../builders/workspace';
 import { startApp } from '.';
 import { axeFaults } from './axeFaults';
+import { command } from './command';
 
 /** A git that does something else before it removes a worktree. */
 function gitWith(deed: string): Record<string, string> {
@@ -47,10 +48,7 @@ test('a session that is dismissed right before the window closes is gone with it
   const { page } = app;
   await page.getByText('fix-login').first().click();
   await page.getByRole('heading', { name: 'fix-login', level: 1 }).waitFor();
-  await page.keyboard.press('Control+k');
-  await page.keyboard.type('dismiss');
-  await page.getByRole('option', { name: 'Dismiss session' }).waitFor();
-  await page.keyboard.press('Enter');
+  await command(page, 'Dismiss session');
   await page.getByText('is dismissed').first().waitFor();
   await page.close({ runBeforeUnload: true });
   expect(await app.ended()).toBe(0);

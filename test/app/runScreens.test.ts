@@ -3,6 +3,7 @@ import { eventually } from '../builders';
 import { answersToolCall } from '../model/scriptedModel';
 import { agentAtWork } from './agentAtWork';
 import { axeFaults } from './axeFaults';
+import { command } from './command';
 
 const stepOf = (text: string) => /\(id: `([\w-]+)`\)/.exec(text)?.[1];
 
@@ -20,9 +21,7 @@ test('a person plans an idea with the keyboard: starts the run, allows, approves
   await rpc.tasks.create.mutate({ projectId, entityType: 'idea', title: 'Offline tickets' });
   const statusOfRun = async () => (await rpc.runs.list.query({ projectId }))[0]?.status;
 
-  await keyboard.press('Control+k');
-  await keyboard.type('start a workflow');
-  await keyboard.press('Enter');
+  await command(page, 'Start a workflow');
   await page.getByRole('checkbox', { name: /Offline tickets/, checked: true }).waitFor();
   expect(await axeFaults(page)).toEqual([]);
   await keyboard.press('Enter');
@@ -47,24 +46,18 @@ test('a person plans an idea with the keyboard: starts the run, allows, approves
   await page.getByRole('button', { name: /^Done Get context/ }).click();
   await page.getByText('Tickets live in the browser.').waitFor();
 
-  const command = async (name: string) => {
-    await keyboard.press('Control+k');
-    await keyboard.type(name);
-    await page.getByRole('option', { name }).first().waitFor();
-    await keyboard.press('Enter');
-  };
-  await command('Pause');
+  await command(page, 'Pause');
   await eventually(statusOfRun).toBe('paused');
   await page.getByRole('button', { name: /Planner · paused/ }).waitFor();
-  await command('Go on');
+  await command(page, 'Go on');
   await eventually(statusOfRun).toBe('running');
 
   await keyboard.press('Control+l');
   await page.getByRole('button', { name: 'Start a sprint' }).waitFor();
-  await command('Start a workflow');
+  await command(page, 'Start a workflow');
   await page.getByText('is with “Offline tickets”').waitFor(); // one run at a time works on an idea
   await page.getByRole('button', { name: 'Open it' }).click();
-  await command('Cancel');
+  await command(page, 'Cancel');
   await page.getByRole('button', { name: 'Cancel the run' }).click();
   await eventually(statusOfRun).toBe('canceled');
 
@@ -114,18 +107,11 @@ test('what a person says in mid-turn is heard once, or stands in the draft again
 
 test('an idea stays written when a workflow starts without it', { timeout: 180_000 }, async () => {
   const { page, rpc, projectId } = await agentAtWork(() => 'Looked around.');
-  const { keyboard } = page;
-  const openStart = async () => {
-    await keyboard.press('Control+k');
-    await keyboard.type('Start a workflow');
-    await page.getByRole('option', { name: 'Start a workflow' }).first().waitFor();
-    await keyboard.press('Enter');
-  };
   const dialog = page.getByRole('dialog', { name: 'Start a workflow' });
   const idea = dialog.getByRole('textbox', { name: 'A new idea' });
   await rpc.tasks.create.mutate({ projectId, entityType: 'idea', title: 'Offline tickets' });
 
-  await openStart();
+  await command(page, 'Start a workflow');
   await idea.fill('Tickets on paper');
   await dialog.getByText('Idea to landed code').click();
   await dialog.getByRole('radio', { name: /Offline tickets/ }).check(); // ships this one, and forgets no other
@@ -134,6 +120,6 @@ test('an idea stays written when a workflow starts without it', { timeout: 180_0
   await dialog.getByRole('button', { name: /^Start / }).click();
   await dialog.waitFor({ state: 'detached' });
   await eventually(() => rpc.runs.list.query({ projectId })).toHaveLength(1);
-  await openStart();
+  await command(page, 'Start a workflow');
   await eventually(() => idea.inputValue()).toBe('Tickets on paper');
 });

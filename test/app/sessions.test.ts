@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import { eventually, gitProject, migratedDatabaseService, projectWithSession } from '../builders';
 import { startApp } from '.';
 import { agentAtWork } from './agentAtWork';
+import { command } from './command';
 
 test('a session that was cut off rests after the start, and shows live how its worktree stands', async () => {
   const { path, write, commit } = await gitProject();
@@ -42,10 +43,7 @@ test('a session that was dismissed by mistake is open again after Ctrl+Z', async
   const title = page.getByRole('heading', { name: session.name, level: 1 });
   await page.getByRole('navigation', { name: 'Sessions' }).getByText(session.name).click();
   await title.waitFor();
-  await page.keyboard.press('Control+k');
-  await page.keyboard.type('dismiss');
-  await page.getByRole('option', { name: 'Dismiss session' }).waitFor();
-  await page.keyboard.press('Enter');
+  await command(page, 'Dismiss session');
   await title.waitFor({ state: 'hidden' });
   await page.keyboard.press('Control+z');
   await title.waitFor();

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { eventually } from '../builders';
 import { agentAtWork } from './agentAtWork';
+import { command } from './command';
 
 test('a session in a terminal opens idle, asks in the inbox, and rests after its turn', async () => {
   const { page, rpc, projectId } = await agentAtWork(({ body }) =>
@@ -33,10 +34,7 @@ test('what a person marks in a terminal stays marked, and can go to the agent', 
   await page.reload(); // which learns of the session
   await page.getByRole('navigation', { name: 'Sessions' }).getByText('grow-tea').click();
   await page.getByPlaceholder(/^Message/).waitFor();
-  await page.keyboard.press('Control+k');
-  await page.keyboard.type('New terminal');
-  await page.getByRole('option', { name: 'New terminal' }).first().waitFor();
-  await page.keyboard.press('Enter');
+  await command(page, 'New terminal');
   await page.getByRole('textbox', { name: /^Terminal/ }).waitFor();
   await page.keyboard.type('clear; echo oolong-tea\n');
   await page.locator('.xterm-rows > :first-child', { hasText: 'oolong-tea' }).waitFor();

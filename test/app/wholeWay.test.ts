@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { eventually } from '../builders';
 import { answersToolCall, type ScriptedBlock, wantsStructure } from '../model/scriptedModel';
 import { agentAtWork } from './agentAtWork';
+import { command } from './command';
 
 const stepOf = (text: string) => /\(id: `([\w-]+)`\)/.exec(text)?.[1];
 /** The task of a lane stands with its ref before its id. */
@@ -54,12 +55,6 @@ test('from the keyboard alone an idea becomes a plan, the plan a sprint, and the
   await git(['config', 'user.name', 'Ada']); // agents have none of the user's settings
   await git(['config', 'user.email', 'ada@example.com']);
   const { keyboard } = page;
-  const command = async (name: string) => {
-    await keyboard.press('Control+k');
-    await keyboard.type(name);
-    await page.getByRole('option', { name }).first().waitFor();
-    await keyboard.press('Enter');
-  };
   /** Allows what agents ask for, until something else is asked. */
   const allowUntil = async (asked: Locator) => {
     const allow = page.getByRole('button', { name: /Allow$/ });
@@ -87,7 +82,7 @@ test('from the keyboard alone an idea becomes a plan, the plan a sprint, and the
   await keyboard.type('Grow tea');
   await keyboard.press('Enter');
   await page.getByRole('article', { name: 'Grow tea' }).waitFor();
-  await command('Start a workflow');
+  await command(page, 'Start a workflow');
   await page.getByRole('checkbox', { name: /Grow tea/, checked: true }).waitFor();
   await keyboard.press('Enter');
   for (const gate of ['Approve idea', 'Design', 'Approve plan']) await approve(gate);

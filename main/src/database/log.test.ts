@@ -11,12 +11,12 @@ test('a thread moves what was written into the file, and work goes on meanwhile'
   const leaveLog = keepLogShort(db, join(await builtProgram(), 'main/logMover.js'));
   db.exec('CREATE TABLE big (data)');
   let rows = 0;
-  const write = () => {
-    service.transaction(() => db.exec('INSERT INTO big VALUES (randomblob(100000))'));
+  const write = (bytes: number) => {
+    service.transaction(() => db.exec(`INSERT INTO big VALUES (randomblob(${bytes}))`));
     return ++rows;
   };
-  while (write() < 100);
-  await eventually(() => write() && statSync(db.name).size).toBeGreaterThan(10_000_000);
+  while (write(100_000) < 100);
+  await eventually(() => write(1) && statSync(db.name).size).toBeGreaterThan(10_000_000);
   await leaveLog();
   expect(db.prepare('SELECT count(*) AS rows FROM big').get()).toEqual({ rows });
   expect(db.pragma('integrity_check', { simple: true })).toBe('ok');

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { builtProgram } from '../../../test/build';
-import { temporaryFolder } from '../../../test/builders';
+import { eventually, temporaryFolder } from '../../../test/builders';
 import type { ToolRun } from './captureRun';
 import { ToolRunner } from './runElsewhere';
 
@@ -41,16 +41,16 @@ test('a tool that another process runs ends as it would here', async () => {
     ending.signal,
   );
   const read = (name: string) => Number(readFileSync(join(folder, name), 'utf8'));
-  await expect.poll(() => read('runner')).toBeGreaterThan(0);
+  await eventually(() => read('runner')).toBeGreaterThan(0);
   ending.abort();
   await expect(running).rejects.toMatchObject({ name: 'AbortError' });
-  await expect.poll(() => isAlive(read('pid'))).toBe(false);
+  await eventually(() => isAlive(read('pid'))).toBe(false);
 
   const lost = runner.run(shell('echo $$ > lost; sleep 60; :', { directory: folder }));
-  await expect.poll(() => existsSync(join(folder, 'lost')) && read('lost')).toBeGreaterThan(0);
+  await eventually(() => existsSync(join(folder, 'lost')) && read('lost')).toBeGreaterThan(0);
   process.kill(read('runner'), 'SIGKILL');
   expect(await lost).toMatchObject({ isDone: false, killed: true });
-  await expect.poll(() => isAlive(read('lost'))).toBe(false);
+  await eventually(() => isAlive(read('lost'))).toBe(false);
   expect(runner.isAlive).toBe(false);
 });
 

@@ -1,9 +1,8 @@
-import { cpSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApp } from '../../../test/app';
-import { builtProgram } from '../../../test/build';
+import { command } from '../../../test/app/command';
+import { builtProgramWith } from '../../../test/build';
 import { eventually } from '../../../test/builders';
 
 async function leaveFirstSteps(page: Page): Promise<void> {
@@ -13,11 +12,7 @@ async function leaveFirstSteps(page: Page): Promise<void> {
   await firstSteps.waitFor({ state: 'detached' });
 }
 
-async function openReport({ keyboard }: Page): Promise<void> {
-  await keyboard.press('Control+k');
-  await keyboard.type('Report a problem');
-  await keyboard.press('Enter');
-}
+const openReport = (page: Page) => command(page, 'Report a problem');
 
 test('a report that has no address can be taken elsewhere, and keeps its words for later', async () => {
   const { page } = await startApp();
@@ -38,11 +33,7 @@ test('a report that has no address can be taken elsewhere, and keeps its words f
 });
 
 test('what is written while a report is on its way stays', async () => {
-  const built = await builtProgram();
-  const program = join(built, 'with-address');
-  for (const part of ['main', 'renderer'])
-    cpSync(join(built, part), join(program, part), { recursive: true });
-  writeFileSync(join(program, 'buildInfo.json'), '{"sentryDsn":"http://key@127.0.0.1:9/1"}');
+  const program = await builtProgramWith({ sentryDsn: 'http://key@127.0.0.1:9/1' }, 'with-address');
   const app = await startApp({ program });
   const { page } = app;
   await leaveFirstSteps(page);

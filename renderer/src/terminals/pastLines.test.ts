@@ -23,6 +23,8 @@ test('a terminal whose past lines were shortened shows the same as another one',
   const long = `${'oolong '.repeat(12)}\r\n`;
   await print((lines + long).repeat(4));
   await print(long + lines);
+  const firstLine = (terminal: Terminal) => terminal.buffer.normal.getLine(0)?.length;
+  expect(firstLine(shortened)).toBeLessThan(firstLine(other)!);
   for (const columns of [15, 50]) {
     resizeInPlace(shortened, () => shortened.resize(columns, 8));
     other.resize(columns, 8);

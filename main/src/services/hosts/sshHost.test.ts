@@ -2,7 +2,7 @@ import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { machine as machineName } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { recordingLogger, temporaryFolder } from '../../../../test/builders';
+import { eventually, recordingLogger, temporaryFolder } from '../../../../test/builders';
 import { sshServer } from '../../../../test/stand-ins/sshServer';
 import { clearShellPathCache } from '../../utils/shellPath';
 import { SshHost } from './sshHost';
@@ -93,5 +93,5 @@ test('the commands to one machine share a connection until it is closed', async 
   const first = await connection();
   expect(await connection()).toBe(first);
   transport.closeMaster('box');
-  await expect.poll(connection).not.toBe(first);
+  await eventually(connection).not.toBe(first);
 });

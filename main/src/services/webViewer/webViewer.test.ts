@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { WEB_VIEWER_DEFAULTS } from '../../../../shared/types/config';
 import type { WebConsentEvent } from '../../../../shared/types/webViewer';
-import { migratedDatabase, projectWithSession } from '../../../../test/builders';
+import { eventually, migratedDatabase, projectWithSession } from '../../../../test/builders';
 import { FrameStandIn, WebPageStandIn } from '../../../../test/stand-ins/webPage';
 import { WebTabsRepository } from '../../database/repositories/webTabs';
 import type { ShellWindow } from '../../shell';
@@ -198,7 +198,7 @@ test('an agent reads a tab of the person once that is allowed, until the page is
   const read = () => ops.readTab(me(sessionId), { tabId: 'a', include: ['text'], reason: 'x'.repeat(400) });
 
   const [denied, joined] = [read(), read()];
-  await expect.poll(() => consent.list().requests).toHaveLength(1);
+  await eventually(() => consent.list().requests).toHaveLength(1);
   expect(pages[0]?.loaded).toHaveLength(1); // the person sees what they are asked about
   expect(consent.list().requests[0]?.reason).toHaveLength(300);
   answer('deny');
@@ -208,7 +208,7 @@ test('an agent reads a tab of the person once that is allowed, until the page is
   ]);
 
   const moved = read();
-  await expect.poll(() => consent.list().requests).toHaveLength(1);
+  await eventually(() => consent.list().requests).toHaveLength(1);
   pages[0]?.show('https://example.org/a?token=abc#part', true);
   answer('allow');
   expect(await moved).toMatchObject({ ok: true, frames: [{ text: expect.stringContaining('#part') }] });
@@ -217,7 +217,7 @@ test('an agent reads a tab of the person once that is allowed, until the page is
 
   manager.reload('a');
   const late = read();
-  await expect.poll(() => consent.list().requests).toHaveLength(1);
+  await eventually(() => consent.list().requests).toHaveLength(1);
   manager.reload('a');
   expect(await late).toEqual({ ok: false, error: 'origin_changed' });
   expect(answer('allow')).toBe(false);
@@ -253,7 +253,7 @@ test('what an agent opened is free to it until the person types in a tab beside 
   manager.on(WEB_VIEWER_TAB_STATE, (tab) => void known.set(tab.tabId, tab.partitionHumanTouched));
   manager.handleInput('agent-2', { kind: 'type', text: 'secret' });
   const asked = click();
-  await expect.poll(() => consent.list().requests).toMatchObject([{ tabId: 'agent-1', capability: 'drive' }]);
+  await eventually(() => consent.list().requests).toMatchObject([{ tabId: 'agent-1', capability: 'drive' }]);
   answer('deny');
   expect(await asked).toEqual({ ok: false, error: 'consent_denied' });
   expect(known.get('agent-1')).toBe(true);
@@ -267,7 +267,7 @@ test('a page stays loaded while the person is asked about it, and if it cannot, 
   open('a');
   const askFor = async (openOthers: () => unknown) => {
     const asked = ops.readTab(me(sessionId), { tabId: 'a', include: ['text'] });
-    await expect.poll(() => consent.list().requests).toHaveLength(1);
+    await eventually(() => consent.list().requests).toHaveLength(1);
     await openOthers();
     answer('allow');
     return asked;
