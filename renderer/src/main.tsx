@@ -30,6 +30,7 @@
  */
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
+import { putKeysFirst } from './data/keysFirst';
 import { connectLogs } from './data/logs';
 import { allFeatures } from './features';
 import { Application } from './frame/Application';
@@ -41,6 +42,7 @@ import { loadTheRest } from './frame/later';
 const FIRST_SCREEN_MS = 2000;
 
 connectLogs();
+putKeysFirst();
 countViews();
 const asks = createAskDesk();
 

@@ -1,4 +1,7 @@
-/** How soon a part of the page shows new data: with the next frame, or ten times a second when nobody looks. */
+/**
+ * How soon a part of the page shows new data: with the next frame, or ten times a second when nobody looks. While the
+ * person writes, keys go first (keysFirst.ts).
+ */
 export type Pace = 'frame' | 'slow';
 
 const SLOW_INTERVAL_MS = 100;
@@ -13,6 +16,8 @@ interface PaintClock {
  * then cost one rendering a frame, not hundreds.
  */
 export class PaintSchedule {
+  /** New data then waits for `catchUp`, but no longer than where nobody looks. */
+  isWriting = false;
   private readonly waiting: Record<Pace, Set<() => void>> = { frame: new Set(), slow: new Set() };
 
   constructor(private readonly clock: PaintClock) {}
@@ -22,13 +27,18 @@ export class PaintSchedule {
     const isScheduled = jobs.size > 0;
     jobs.add(job);
     if (isScheduled) return;
-    const run = () => this.run(pace);
-    if (pace === 'frame') this.clock.requestFrame(run);
+    const run = () => this.run(pace, jobs);
+    if (pace === 'frame' && !this.isWriting) this.clock.requestFrame(run);
     else this.clock.after(SLOW_INTERVAL_MS, run);
   }
 
-  private run(pace: Pace): void {
-    const jobs = this.waiting[pace];
+  /** Shows at once what waits for the next frame. */
+  catchUp(): void {
+    this.run('frame', this.waiting.frame);
+  }
+
+  private run(pace: Pace, jobs: ReadonlySet<() => void>): void {
+    if (this.waiting[pace] !== jobs) return; // they were run earlier
     this.waiting[pace] = new Set();
     for (const job of jobs) job();
   }

@@ -26,6 +26,23 @@ test('streamed text is painted once a frame, and only where it is shown', () => 
   expect(frames).toHaveLength(2);
 });
 
+test('while the person writes, text waits for the pause after a letter, and never longer than a moment', () => {
+  const later: (() => void)[] = [];
+  const schedule = new PaintSchedule({
+    requestFrame: () => expect.fail('a letter would have to wait'),
+    after: (_, paint) => later.push(paint),
+  });
+  const painted: string[] = [];
+  schedule.isWriting = true;
+  schedule.request(() => painted.push('I'));
+  schedule.catchUp();
+  schedule.request(() => painted.push('sign'));
+  later[0]?.(); // of what was painted already
+  expect(painted).toEqual(['I']);
+  later[1]?.();
+  expect(painted).toEqual(['I', 'sign']);
+});
+
 test('the list of records changes only when one comes or goes', () => {
   const records = new Records<number>(
     new PaintSchedule({ requestFrame: (paint) => paint(), after: () => {} }),
