@@ -24,9 +24,18 @@ export interface LineCounts {
 
 type ToolInput = Readonly<Record<string, unknown>>;
 
-export function deedOf({ name, input }: Pick<ToolCall, 'name' | 'input'>): Deed {
-  return READERS[name.toLowerCase()]?.(input) ?? useOf(name);
+type Call = Pick<ToolCall, 'name' | 'input'>;
+
+/** Each call is asked about again with every message of its turn, and comparing the lines of an edit takes long. */
+const known = new WeakMap<Call, Deed>();
+
+export function deedOf(call: Call): Deed {
+  const deed = known.get(call) ?? readDeed(call);
+  known.set(call, deed);
+  return deed;
 }
+
+const readDeed = ({ name, input }: Call): Deed => READERS[name.toLowerCase()]?.(input) ?? useOf(name);
 
 const READERS: Record<string, (input: ToolInput) => Deed> = {
   read: (input) => ({ kind: 'look', files: [fileIn(input)] }),
