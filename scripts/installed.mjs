@@ -21,7 +21,7 @@ export async function ensureInstalled(folder = root, what = 'what Halvoran needs
     cwd: folder,
     stdio: ['ignore', 'inherit', 'inherit'],
     shell: process.platform === 'win32',
-    env: { ...process.env, ...nodeHeaders() },
+    env: { ...process.env, ...compiling() },
   });
   const [code] = await once(npm, 'close');
   if (code !== 0) {
@@ -31,8 +31,13 @@ export async function ensureInstalled(folder = root, what = 'what Halvoran needs
   writeFileSync(stamp, lock);
 }
 
-/** Native modules compile against the headers beside the installed Node instead of fetching them. */
-function nodeHeaders() {
+/** How native modules compile, SQLite above all, for which everybody waits. */
+function compiling() {
   const prefix = dirname(dirname(process.execPath));
-  return existsSync(join(prefix, 'include/node/node.h')) ? { npm_config_nodedir: prefix } : {};
+  const hasHeaders = existsSync(join(prefix, 'include/node/node.h'));
+  return {
+    JOBS: 'max',
+    CFLAGS: '-O2', // what SQLite's makers advise; more takes a quarter longer
+    ...(hasHeaders && { npm_config_nodedir: prefix }), // instead of fetching them
+  };
 }
