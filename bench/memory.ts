@@ -5,7 +5,7 @@ import type { DatabaseService } from '../main/src/database';
 import { findBrowser } from '../scripts/browser.mjs';
 import { installedClaude } from './tools/claude';
 import { report } from './tools/measure';
-import { memoryOf, type RunningProcess, startedProcesses } from './tools/memory';
+import { grownBy, type Memory, memoryOf, type RunningProcess, startedProcesses } from './tools/memory';
 import { measureProgram } from './tools/program';
 
 const CHATS = 12;
@@ -21,8 +21,10 @@ await measureProgram({ prepare: makeProject }, async ({ page }, projectId) => {
   await startChats(page, projectId);
   await openTerminals(page);
   await wait(RESTING_MS);
+  const { own, files } = grownBy(before, ownMemory());
   const what = `memory of ${CHATS} resting chats with a terminal each, against ${CHATS / CHATS_PER_TAB} browser tabs`;
-  report(what, ownMemory() - before, tabs, 1, 'MB');
+  report(`${what}, with the files that are mapped`, own + files, tabs.own + tabs.files, 1, 'MB');
+  report('the same without them', own, tabs.own, 1, 'MB');
 });
 process.exit();
 
@@ -31,7 +33,7 @@ function makeProject(records: DatabaseService, repository: string): number {
 }
 
 /** All that the program has started, but for the agents and the person's shells. */
-function ownMemory(): number {
+function ownMemory(): Memory {
   const isOwn = ({ command }: RunningProcess) =>
     !command.startsWith(installedClaude()) && !/^\S*sh( |$)/.test(command);
   return memoryOf(startedProcesses().filter(isOwn));
@@ -66,7 +68,7 @@ async function openTerminals(page: Page): Promise<void> {
 }
 
 /** What so many more of them take in a browser that has one open. */
-async function measureTabs(count: number): Promise<number> {
+async function measureTabs(count: number): Promise<Memory> {
   const args = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
   const browser = await chromium.launch({ executablePath: findBrowser(), args });
   const context = await browser.newContext();
@@ -78,5 +80,5 @@ async function measureTabs(count: number): Promise<number> {
   await wait(SETTLING_MS);
   const after = memoryOf(startedProcesses());
   await browser.close();
-  return after - before;
+  return grownBy(before, after);
 }

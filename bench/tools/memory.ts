@@ -1,5 +1,10 @@
 /** Where memory goes: that of a process and of all that it started. */
-import { readdirSync, readFileSync } from 'node:fs';
+import { closeSync, openSync, readdirSync, readFileSync, readSync } from 'node:fs';
+
+const PAGE_BYTES = 4096;
+const ENTRY_BYTES = 8;
+/** In the highest byte of a page's entry. */
+const IS_PRESENT_FILE_PAGE = 0b1010_0000;
 
 export interface RunningProcess {
   pid: number;
@@ -21,19 +26,65 @@ export function startedProcesses(): RunningProcess[] {
   return all.filter(({ pid }) => family.has(pid));
 }
 
-/** In MB, without what lies in files: each other browser on the machine would share that, and change the result. */
-export function memoryOf(processes: readonly RunningProcess[]): number {
-  return processes
-    .map(({ pid }) => {
-      try {
-        const shares = readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8');
-        const sizes = [...shares.matchAll(/^Pss_(?:Anon|Shmem):\s+(\d+)/gm)];
-        return sizes.reduce((sum, [, size]) => sum + Number(size), 0) / 1024;
-      } catch {
-        return 0; // it has ended
+/** In MB. */
+export interface Memory {
+  /** What the processes have written themselves. */
+  own: number;
+  /** Files that they have mapped, such as their executables. Each page counts once, whoever else uses it. */
+  files: number;
+}
+
+export function memoryOf(processes: readonly RunningProcess[]): Memory {
+  const filePages = new Set<string>();
+  let own = 0;
+  for (const { pid } of processes) {
+    try {
+      own += readOwnMemory(pid);
+      for (const page of readFilePages(pid)) filePages.add(page);
+    } catch {
+      // It has ended.
+    }
+  }
+  return { own, files: (filePages.size * PAGE_BYTES) / 2 ** 20 };
+}
+
+export function grownBy(before: Memory, after: Memory): Memory {
+  return { own: after.own - before.own, files: after.files - before.files };
+}
+
+function readOwnMemory(pid: number): number {
+  const shares = readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8');
+  const sizes = [...shares.matchAll(/^Pss_(?:Anon|Shmem):\s+(\d+)/gm)];
+  return sizes.reduce((sum, [, size]) => sum + Number(size), 0) / 1024;
+}
+
+/** The pages that a process has in memory of files on disk. What it has changed in them is its own. */
+function* readFilePages(pid: number): Iterable<string> {
+  const map = openSync(`/proc/${pid}/pagemap`, 'r');
+  try {
+    const ranges = readFileSync(`/proc/${pid}/maps`, 'utf8').matchAll(
+      /^(\w+)-(\w+) \S+ (\w+) (\S+ [1-9]\d*)\b(?! +(?:\/memfd:|\/dev\/|\/SYSV))/gm,
+    );
+    for (const [, start = '', end = '', offset = '', file] of ranges) {
+      const first = pageAt(start);
+      const count = pageAt(end) - first;
+      const firstInFile = pageAt(offset);
+      const entries = Buffer.alloc(count * ENTRY_BYTES);
+      readSync(map, entries, 0, entries.length, first * ENTRY_BYTES);
+      for (let page = 0; page < count; page++) {
+        const isOfFile =
+          (entries.readUInt8((page + 1) * ENTRY_BYTES - 1) & IS_PRESENT_FILE_PAGE) === IS_PRESENT_FILE_PAGE;
+        if (isOfFile) yield `${file} ${firstInFile + page}`;
       }
-    })
-    .reduce((sum, size) => sum + size, 0);
+    }
+  } finally {
+    closeSync(map);
+  }
+}
+
+/** The number of the page that begins at an address, written in hexadecimal. */
+function pageAt(address: string): number {
+  return Number.parseInt(address, 16) / PAGE_BYTES;
 }
 
 function readProcess(pid: number): RunningProcess[] {
