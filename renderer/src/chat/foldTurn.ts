@@ -1,6 +1,6 @@
 import type { MessageMetadata, ToolCall, UnifiedMessage } from '../../../shared/types/unifiedMessage';
 import { withoutAbsent } from '../../../shared/utils/withoutAbsent';
-import { withoutLabels } from '../sessions/failure';
+import { reasonInWords } from '../sessions/failure';
 import { deedOf } from './deeds';
 
 /** What stands in a conversation, a row each. */
@@ -101,7 +101,7 @@ function addNotice(items: ChatItem[], { id, segments, metadata, timestamp }: Uni
     if (last?.kind === 'agent') last.isStopped = true;
     else items.push({ kind: 'notice', id, at, mark: 'pause', text: 'Stopped here' });
   } else if (metadata?.systemSubtype === 'error') {
-    const reason = withoutLabels(text);
+    const reason = reasonInWords(text);
     if (last?.kind === 'agent' && last.text === reason) items.pop(); // some agents say it themselves as well
     items.push({ kind: 'notice', id, at, mark: 'fail', text: reason });
   } else {

@@ -14,6 +14,11 @@ test.each([
     'Claude could not go on',
     /^Too long\n2 MB\nCut it$/,
   ],
+  [
+    '{"type":"error","error":{"type":"x","message":"Too long"}}\nCodex provider error: "other"',
+    /go on/,
+    /^Too long$/,
+  ],
   [undefined, 'Claude could not go on', /conversation/],
 ])('%s', (error, question, about) => {
   expect(failureInWords('Claude', error, NOON)).toEqual({

@@ -1,4 +1,6 @@
 import { classifyErrorPattern, parseLimitResetDelayMs } from '../../../shared/agents/failures';
+import { isRecord } from '../../../shared/utils/isRecord';
+import { parsedJson } from '../../../shared/utils/parsedJson';
 import { timeOfDay } from '../components/time';
 
 interface FailureInWords {
@@ -11,12 +13,19 @@ interface FailureInWords {
 export const isSignedOut = (error: string | undefined): boolean =>
   classifyErrorPattern(error).startsWith('auth-');
 
-/** Codex adds its own name of the fault, which only helps to classify it, and labels the explanations after that. */
-export const withoutLabels = (error: string): string =>
-  error
+/**
+ * What an agent says of its failure, without what is meant for programs. Codex adds its own name of the fault, labels
+ * the explanations after that, and passes on the answer of its model's service as it came.
+ */
+export function reasonInWords(error: string): string {
+  const reason = error
     .replace(/^Error: /, '')
     .replace(/\nCodex provider error: .*/, '')
     .replace(/\nCodex (?:provider details|misalignment \(.*?\)): /g, '\n');
+  const answer = parsedJson(reason);
+  const refusal = isRecord(answer) && isRecord(answer.error) ? answer.error.message : undefined;
+  return typeof refusal === 'string' ? refusal : reason;
+}
 
 /** Why an agent has stopped early. What it said itself stands in the conversation. */
 export function failureInWords(agent: string, error: string | undefined, now: number): FailureInWords {
@@ -48,7 +57,7 @@ export function failureInWords(agent: string, error: string | undefined, now: nu
     default:
       return {
         question: `${agent} could not go on`,
-        about: error ? withoutLabels(error) : 'The conversation tells why. Nothing is lost.',
+        about: error ? reasonInWords(error) : 'The conversation tells why. Nothing is lost.',
       };
   }
 }
