@@ -2,8 +2,9 @@ import { spawn } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { eventually } from '../../../test/builders';
 import { getHalvoranSubdirectory } from './halvoranDirectory';
-import { forgetCrashes, writeInstanceRecord } from './instanceRecord';
+import { settleCrashes, writeInstanceRecord } from './instanceRecord';
 import { getInstanceId } from './spawnMarker';
 
 test('a running instance has a record, one that ended cleanly has none', () => {
@@ -20,13 +21,20 @@ test('a running instance has a record, one that ended cleanly has none', () => {
   expect(readdirSync(folder)).toEqual([]);
 });
 
-test('a crashed instance is remembered for as long as something of it runs', async () => {
+test('a crashed instance is remembered for as long as something of it runs, and its agents end', async () => {
   const folder = getHalvoranSubdirectory('instances');
   mkdirSync(folder, { recursive: true });
-  for (const name of ['crashed', 'left-something']) writeFileSync(join(folder, `${name}.json`), '{}');
-  const env = { PATH: process.env.PATH, HALVORAN_INSTANCE: 'left-something' };
-  const left = spawn('sleep', ['60'], { env, stdio: 'ignore' });
-  onTestFinished(() => void left.kill());
-  await forgetCrashes();
-  expect(readdirSync(folder)).toEqual(['left-something.json']);
+  for (const name of ['left-agent', 'left-server']) writeFileSync(join(folder, `${name}.json`), '{}');
+  const leave = (instance: string, ...args: string[]) => {
+    const env = { PATH: process.env.PATH, HALVORAN_INSTANCE: instance };
+    const left = spawn('tail', ['-f', '/dev/null', ...args], { env, stdio: 'ignore' });
+    onTestFinished(() => void left.kill());
+    return left;
+  };
+  const agent = leave('left-agent', '--', '--output-format stream-json');
+  const others = [leave('left-server'), leave('somebody-else', '--', '--output-format stream-json')];
+  await settleCrashes();
+  await eventually(() => agent.signalCode).toBe('SIGTERM');
+  expect(others.map(({ signalCode }) => signalCode)).toEqual([null, null]);
+  expect(readdirSync(folder)).toEqual(['left-server.json']);
 });

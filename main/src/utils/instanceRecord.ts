@@ -2,7 +2,8 @@ import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { getHalvoranSubdirectory } from './halvoranDirectory';
 import { createSpawnMarkerReader } from './processes/spawnMarkerReader';
-import { listPidPpidTable } from './processListing';
+import { listProcessTable } from './processListing';
+import { endProcesses } from './processTree';
 import { replaceFileSync } from './replaceFile';
 import { getInstanceId } from './spawnMarker';
 
@@ -19,15 +20,29 @@ export function writeInstanceRecord(): () => void {
   return () => rmSync(path, { force: true });
 }
 
+/** How we start the agents that we speak to over their streams. */
+const OUR_AGENTS = /--output-format stream-json|--mode (rpc-ui|json)\b|\bapp-server\b/;
+const GRACE_MS = 500;
+
 /**
- * Drops the records of crashed runs of which nothing is left. Only one process at a time holds the data directory, so
- * every other record is of a run that has ended.
+ * Ends the agents that a crash has left in the middle of a turn: they would go on with conversations that others have
+ * taken up. Then drops the records of crashed runs of which nothing is left. Only one process at a time holds the data
+ * directory, so every other record is of a run that has ended.
  */
-export async function forgetCrashes(): Promise<void> {
+export async function settleCrashes(): Promise<void> {
   const folder = getHalvoranSubdirectory('instances');
   const crashed = readdirSync(folder).filter((name) => name !== `${getInstanceId()}.json`);
   if (crashed.length === 0) return;
-  const markers = await createSpawnMarkerReader()(await listPidPpidTable());
-  const remaining = new Set([...markers.values()].map(({ instanceId }) => `${instanceId}.json`));
+  const processes = await listProcessTable();
+  const markers = await createSpawnMarkerReader()(processes);
+  const recordOf = (pid: number) => `${markers.get(pid)?.instanceId}.json`;
+  const agents = processes.filter(
+    ({ pid, command }) => crashed.includes(recordOf(pid)) && OUR_AGENTS.test(command),
+  );
+  await endProcesses(
+    agents.map(({ pid }) => pid),
+    GRACE_MS,
+  );
+  const remaining = new Set(processes.flatMap((one) => (agents.includes(one) ? [] : recordOf(one.pid))));
   for (const name of crashed) if (!remaining.has(name)) rmSync(join(folder, name), { force: true });
 }
