@@ -14,6 +14,7 @@ import { announce } from '../frame/announcements';
 import { goTo } from '../frame/journey';
 import { failureInWords } from './failure';
 import { isBusy } from './railGroups';
+import { screenAskId } from './screenAskId';
 import { useSessions } from './sessionStore';
 import { CHAT_TAB } from './useChats';
 
@@ -78,7 +79,7 @@ const screenAsk = (session: Session): Ask => {
   const origin = originOf(session);
   return {
     ...origin,
-    id: `screen:${session.id}`,
+    id: screenAskId(session.id),
     question: `${origin.asker} asks something in its terminal`,
     since: Date.parse(session.lastActivity),
     answers: [{ label: 'Go there', given: 'Opened', leavesOpen: true }],

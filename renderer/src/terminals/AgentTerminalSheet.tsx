@@ -1,17 +1,20 @@
 import { useQuery } from '@tanstack/react-query';
-import { type ReactNode, useMemo } from 'react';
+import { type ReactNode, useContext, useEffect, useMemo } from 'react';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import type { InteractiveResumeState } from '../../../shared/types/conversation';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
+import { useAskDesk } from '../asks/useAsks';
 import { ChatChoices } from '../chat/ChatChoices';
 import { OwnWorkflows } from '../chat/OwnWorkflows';
 import { Button } from '../components/basics/Button';
 import { Quiet } from '../components/states/Quiet';
 import { Strip } from '../components/states/Strip';
 import { requests } from '../data/requests';
+import { PaceContext } from '../data/store';
 import { Sheet } from '../frame/Sheet';
 import { attempt } from '../overlays/toastMessages';
+import { screenAskId } from '../sessions/screenAskId';
 import { TerminalScreen } from './TerminalScreen';
 import { agentTerminalOf } from './terminalSource';
 
@@ -39,6 +42,7 @@ export function AgentTerminalSheet({ session, panel, head }: AgentTerminalProps)
       }
     });
   const isClosed = terminal?.replRunning === false;
+  useAnswersOnScreen(session.id);
   // What Claude has printed is not kept.
   const hasLastWords = isClosed && session.status === 'error' && session.agentProvider !== 'claude';
   const reopen = terminal?.worktreeExists && <Button onClick={() => open()}>Open it</Button>;
@@ -60,6 +64,16 @@ export function AgentTerminalSheet({ session, panel, head }: AgentTerminalProps)
         <TerminalScreen label={name} source={source} />
       )}
     </Sheet>
+  );
+}
+
+/** Whoever sees the agent's screen needs nobody to lead them there. */
+function useAnswersOnScreen(sessionId: string): void {
+  const desk = useAskDesk();
+  const isVisible = useContext(PaceContext) === 'frame';
+  useEffect(
+    () => (isVisible ? desk.showAnswers(screenAskId(sessionId), 'sheet') : undefined),
+    [desk, sessionId, isVisible],
   );
 }
 
