@@ -2,6 +2,7 @@
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import type { Session } from '../../../shared/types/session';
 import { soughtWords } from '../chat/Finder';
+import { withoutMarkdown } from '../components/words';
 import { mainProcess } from '../data/mainProcess';
 import { Value } from '../data/store';
 import { goBackTo, goTo, journey } from '../frame/journey';
@@ -60,6 +61,6 @@ export async function findByWords(words: string, signal: AbortSignal): Promise<F
       soughtWords.set({ panelId, words });
       goTo({ view: 'session', item: sessionId, tab: panelId });
     };
-    return { ...findingOf(session), id: `said:${panelId}`, about: `“${excerpt}”`, open };
+    return { ...findingOf(session), id: `said:${panelId}`, about: `“${withoutMarkdown(excerpt)}”`, open };
   });
 }
