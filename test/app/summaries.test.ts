@@ -12,9 +12,11 @@ const reply = {
 
 test('the board says where a quiet session stands and what it waits for, until the question is dismissed', async () => {
   const summaries: ModelRequest[] = [];
+  let heard = '';
   const { page, rpc, say } = await agentAtWork((request) => {
     const isSummary = JSON.stringify(request.body.messages).includes('history_sentences');
     if (isSummary) summaries.push(request);
+    else heard = JSON.stringify(request.body.messages);
     const text = isSummary ? JSON.stringify(reply) : 'Planted. Shall I water it?';
     return { blocks: [{ type: 'text', text }], delayMs: 300 };
   });
@@ -39,6 +41,7 @@ test('the board says where a quiet session stands and what it waits for, until t
   await page.keyboard.type('Tell me first what it needs');
   await page.keyboard.press('Enter');
   await asked.waitFor({ state: 'detached' });
+  await eventually(() => heard).toContain('Tell me first'); // until then it is still idle
   await eventually(board).toMatchObject([{ state: 'idle', waitingOn: null }]);
   await getSummary.query({ sessionId });
   await asked.waitFor(); // the same question once more
