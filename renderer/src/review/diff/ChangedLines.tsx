@@ -27,6 +27,8 @@ export function ChangedLines({ sessionId, path, file }: ChangedLinesProps) {
   const hasTwoSides = lines.some(({ kind }) => kind !== lines[0]?.kind);
   const layout = useValue(diffLayout);
   // Every reading brings other lines, so the choice is a place.
+  const placeOf = ({ kind, oldNumber, newNumber }: FileLine): string =>
+    `${path}:${kind === 'removed' ? `-${oldNumber}` : newNumber}`;
   const [chosenPlace, choosePlace] = useState<string>();
   const chosen = lines.find((line) => placeOf(line) === chosenPlace);
 
@@ -87,6 +89,3 @@ export function ChangedLines({ sessionId, path, file }: ChangedLinesProps) {
     </>
   );
 }
-
-const placeOf = ({ kind, oldNumber, newNumber }: FileLine): string =>
-  kind === 'removed' ? `-${oldNumber}` : `${newNumber}`;

@@ -22,8 +22,8 @@ interface OpenChangeProps {
 
 /** The file that the person reads right now. */
 export function OpenChange({ session, change, changes, seen }: OpenChangeProps) {
-  const [isWanted, setWanted] = useState(false);
-  const { path, additions, deletions, setAside } = change;
+  const { id, path, additions, deletions, setAside } = change;
+  const [wantedId, want] = useState<string>();
   return (
     <section className="reading" aria-label={path}>
       <header className="file-head">
@@ -37,9 +37,9 @@ export function OpenChange({ session, change, changes, seen }: OpenChangeProps) 
         </Button>
         <ActionButton action={seen} look="bare" isSmall />
       </header>
-      {setAside && !isWanted ? (
+      {setAside && id !== wantedId ? (
         <Quiet title="Left out for now" about={setAside}>
-          <Button onClick={() => setWanted(true)}>Show it</Button>
+          <Button onClick={() => want(id)}>Show it</Button>
         </Quiet>
       ) : (
         <Comparison session={session} change={change} changes={changes} />

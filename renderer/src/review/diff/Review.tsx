@@ -65,7 +65,7 @@ export function Review({ session, changes }: ReviewProps) {
         onFilter={filterBy}
       />
       {open ? (
-        <OpenChange key={open.id} session={session} change={open} changes={changes} seen={seen} />
+        <OpenChange session={session} change={open} changes={changes} seen={seen} />
       ) : (
         <Quiet title="No file is called that" />
       )}

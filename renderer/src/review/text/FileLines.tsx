@@ -6,8 +6,10 @@ import {
   memo,
   type ReactNode,
   type UIEvent,
+  useCallback,
   useContext,
   useEffect,
+  useLayoutEffect,
   useMemo,
   useRef,
   useState,
@@ -23,6 +25,7 @@ import { type Row, rowsOf } from './rows';
 
 interface FileLinesProps {
   file: LinedFile;
+  /** Names the file. Another one begins at its top. */
   label: string;
   /** Changes below each other or side by side, or a whole file, whose lines have one number. */
   layout: 'unified' | 'sides' | 'whole';
@@ -53,9 +56,17 @@ export function FileLines(props: FileLinesProps) {
   const fileRows = useMemo(() => rowsOf(file, layout === 'sides'), [file, layout]);
   const rows = useMemo(() => withBelow(fileRows, below), [fileRows, below]);
   const columns = useMemo(() => longestLine(file), [file]);
+  // Comes before the list below looks where it stands.
+  useLayoutEffect(() => void scroller.current?.scrollTo(0, 0), [label]);
+  // Lines stay in the elements of those before them, also of another file. Only what lies between them is measured.
+  const getItemKey = useCallback(
+    (index: number) => (rows[index]?.kind === 'below' ? `${label}:${index}` : index),
+    [rows, label],
+  );
   // oxlint-disable-next-line react/incompatible-library -- the page is built without React's compiler
   const virtualizer = useVirtualizer({
     count: rows.length,
+    getItemKey,
     getScrollElement: () => scroller.current,
     estimateSize: (index) => HEIGHTS[rows[index]!.kind],
     overscan: 20,
