@@ -74,6 +74,8 @@ export type LandingObstacle =
   | 'nothing_to_land'
   /** The project has files that the landing would write over. */
   | 'files_in_the_way'
+  /** A git that outlived the last quit still moves files. */
+  | 'still_landing'
   /** Files stay between two commits, as on a full disk. The next attempt first takes them back. */
   | 'half_done';
 

@@ -1,8 +1,8 @@
 import { statement } from '../statement';
 
-/** Before the target branch moves. */
+/** Before the target branch moves. Changes nothing where an earlier landing has left something to do. */
 export const beginLanding = statement<[sessionId: string, target: string]>(
-  'INSERT OR REPLACE INTO landings_under_way (session_id, target) VALUES (?, ?)',
+  'INSERT OR IGNORE INTO landings_under_way (session_id, target) VALUES (?, ?)',
 );
 
 /** It has failed, or all that follows from it is done. */

@@ -94,6 +94,7 @@ test('a start settles a landing after which the program ended at once, and repea
   void cutOff.squashAndRebaseToMain({ sessionId, commitMessage: 'Feature' });
   await eventually(() => endHostedRuns.mock.calls.length).toBe(1);
   expect(run()).toMatchObject({ outcome: null });
+  expect(await createGitOps(deps).rebaseToMain({ sessionId })).toMatchObject({ reason: 'nothing_to_land' });
   const landed = await repository.git(['rev-parse', 'main']);
   repository.write('later.txt', 'by somebody else');
   await repository.commit('Later');

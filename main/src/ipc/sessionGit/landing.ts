@@ -74,7 +74,7 @@ export async function landSession(
   // No obstacle by itself: both ways replay the session's work on top of the main branch.
   const needsRebase = await worktreeManager.hasChangesToRebase(worktreePath, mainBranch);
   const db = deps.databaseService.getDb();
-  beginLanding(db).run(session.id, mainBranch);
+  const isFirst = beginLanding(db).run(session.id, mainBranch).changes > 0;
   try {
     if (commitMessage === undefined) {
       await worktreeManager.mergeWorktreeToMain(project.path, worktreePath, mainBranch, confirm);
@@ -88,8 +88,9 @@ export async function landSession(
       );
     }
   } catch (error) {
-    endLanding(db).run(session.id);
-    if (error instanceof LandingError && error.reason === AGENT_AT_WORK.reason) return AGENT_AT_WORK;
+    const reason = error instanceof LandingError ? error.reason : undefined;
+    if (isFirst && reason !== 'half_done') endLanding(db).run(session.id);
+    if (reason === AGENT_AT_WORK.reason) return AGENT_AT_WORK;
     return { ...describeFailure(error, worktreePath, project.path), ...(needsRebase && { needsRebase }) };
   }
   await followLanding(deps, session, project, mainBranch);

@@ -35,8 +35,11 @@ const MARK = 'halvoran-move';
 const LOCKING_MS = 10_000;
 const LOOKING_AGAIN_MS = 2000;
 
-/** A git that moves files may end its work after the program has quit. It says nothing, since nobody would listen. */
-export const MOVING = { outlivesQuit: true };
+/**
+ * A git that moves files may end its work after the program has quit. If it then told of its progress, as it does after
+ * two seconds, it would end at once, since nobody listens.
+ */
+export const MOVING: RunOptions = { outlivesQuit: true, env: { GIT_PROGRESS_DELAY: '1000000' } };
 
 /** When `work` fails, the files go back. What others have written meanwhile stays. */
 export async function moveWhole(move: Move, work: () => Promise<void>): Promise<void> {
@@ -79,7 +82,7 @@ export async function endLeftMove(place: string): Promise<void> {
   const left = readMark(place);
   if (!left) return;
   if (left.mover !== processOfTools() && (await isMoving(left))) {
-    throw new Error(`Git is still busy with an earlier landing in ${place}. Try again when it is done.`);
+    throw new LandingStopped('still_landing', `Git is still busy with an earlier landing in ${place}.`);
   }
   await endCutOffMove(left.move);
 }

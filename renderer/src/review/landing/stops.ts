@@ -39,6 +39,10 @@ export function stopFor(failure: Failure, target: string, hasCommitted: boolean)
       const about = `The project has changes in these files that are not committed. ${kept}`;
       return { kind: 'refused', title, about, details, files };
     }
+    case 'still_landing': {
+      const title = 'An earlier landing is still under way';
+      return { kind: 'refused', title, about: 'Try again when git is done.', details, files };
+    }
     case 'half_done': {
       const title = 'The landing stopped half way';
       const about =
