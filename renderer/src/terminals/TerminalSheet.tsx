@@ -3,6 +3,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { hasCwdString, type ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
 import { Button } from '../components/basics/Button';
+import { Key } from '../components/basics/Key';
 import { Failure } from '../components/states/Failure';
 import { reasonOf } from '../data/answers';
 import { requests } from '../data/requests';
@@ -35,6 +36,10 @@ export function TerminalSheet({ session, panel }: { session: Session; panel: Too
     <Sheet
       head={
         <ToolHead title={title} about={hasCwdString(state.customState) ? state.customState.cwd : undefined}>
+          {/* It takes most of the keys that the page shows elsewhere. */}
+          <span className="dim wide-only">
+            <Key of="f6">leaves it</Key>
+          </span>
           <Button look="bare" isSmall onClick={() => terminal.current?.clear()}>
             Clear
           </Button>
