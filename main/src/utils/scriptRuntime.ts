@@ -20,7 +20,8 @@ export async function findScriptRuntimeExecutable(candidates = likelyExecutables
   if (found) return found;
   await shellPathKnown();
   for (const candidate of new Set(candidates())) {
-    if (candidate && (await testScriptRuntimeExecutable(candidate))) {
+    const isProven = candidate === process.execPath; // it runs this program
+    if (candidate && (isProven || (await testScriptRuntimeExecutable(candidate)))) {
       found = candidate;
       return candidate;
     }
