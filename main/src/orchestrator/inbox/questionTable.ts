@@ -117,16 +117,18 @@ export const answersUnderWay = statement<[], AnswerUnderWay>(`
   SELECT id, run_id AS runId, step_id AS stepId, answer_json AS answerJson, answered_at AS answeredAt FROM questions
   WHERE is_under_way = 1 ORDER BY answered_at, id`);
 
+const latestWords = (type: string) =>
+  `coalesce((SELECT MAX(id) FROM raw_events WHERE event_type = '${type}' AND run_id = @runId), 0)`;
 const unheard = statement<[{ runId: string }], { answerJson: string }>(`
   SELECT answer_json AS answerJson FROM questions
-  WHERE run_id = @runId AND status = 'answered' AND after_event >= (
-    SELECT coalesce(MAX(id), 0) FROM raw_events
-    WHERE run_id = @runId AND event_type IN ('assistant', 'agent_assistant'))
+  WHERE run_id = @runId AND status = 'answered'
+    AND after_event >= max(${latestWords('assistant')}, ${latestWords('agent_assistant')})
   ORDER BY answered_at, id`);
 
-/** What a person has answered to an agent that was cut off before it could go on with it. Empty for nothing. */
+/** For an agent that was cut off before it could go on with what a person had answered. Empty for nothing. */
 export function unheardAnswers(db: DatabaseLike, runId: string): string {
-  return tellAnswers(unheard(db).all({ runId }));
+  const answers = tellAnswers(unheard(db).all({ runId }));
+  return answers && `What you had asked was answered:\n\n${answers}`;
 }
 
 const atCurrentStep = statement<[runId: string], { answerJson: string }>(`

@@ -15,7 +15,7 @@ export interface StagedTurn {
   /** Wins over `isResume`: a person's own words say best how to go on. */
   nudge?: { text: string; isHidden: boolean };
   isResume?: boolean;
-  /** Of a person, to what the agent had asked. It was cut off before it heard them. */
+  /** What a person has answered the agent, which was cut off before it heard that. */
   answers?: string;
 }
 
@@ -45,10 +45,7 @@ export function composeTurnPrompt(
 ): TurnPrompt {
   if (nudge || isResume) {
     return {
-      prompt: paragraphs(
-        answers && `What you had asked was answered:\n\n${answers}`,
-        nudge ? nudge.text.trim() : RESUME_CONTINUE_PROMPT,
-      ),
+      prompt: paragraphs(answers, nudge ? nudge.text : RESUME_CONTINUE_PROMPT),
       systemPromptAppend: appendOf(run, workflow, deps),
       hidePromptFromTranscript: nudge ? nudge.isHidden : true,
       isResumed: true,

@@ -508,8 +508,10 @@ function inPlainWords(error: unknown): unknown {
 }
 
 /** An agent that remembers nothing of the conversation is told what was said. */
-const promptFor = ({ conversationId, options }: SdkRun, spawn: ClaudeSpawnOptions): string =>
-  conversationId || options.resume ? spawn.prompt : withEarlierTalk(spawn);
+function promptFor({ conversationId, options }: SdkRun, spawn: ClaudeSpawnOptions): string {
+  const prompt = conversationId || options.resume ? spawn.prompt : withEarlierTalk(spawn);
+  return spawn.answers ? `${spawn.answers}\n\n${prompt}` : prompt;
+}
 
 /** The process had ended already when it was given the turn. */
 function isUnheard({ turn, isEnding }: SdkRun): boolean {

@@ -4,6 +4,7 @@ import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams
 import { isRecord } from '../../../../../shared/utils/isRecord';
 import { managedTestConcurrencyEnv } from '../../../../../shared/utils/testConcurrency';
 import { reviveQuickRunToRunning } from '../../../orchestrator/chatSentinelProvider';
+import { unheardAnswers } from '../../../orchestrator/inbox/questionTable';
 import { readInstalledPluginIds } from '../../../orchestrator/integrations/claudePlugins';
 import { loadMergedPermissionRules, type PermissionRuleSet } from '../../../orchestrator/permissionRules';
 import { detectClaudeBinary } from '../../../utils/claudeDetection';
@@ -641,7 +642,8 @@ export class ClaudeCodeManager
   private async spawnChat(spawn: ClaudeSpawnOptions): Promise<void> {
     const { sessionId, permissionMode } = spawn;
     const agentPermissionMode = this.resolveSessionAgentPermissionMode(sessionId, permissionMode);
-    await this.spawnCliProcess({ ...spawn, agentPermissionMode });
+    const answers = unheardAnswers(this.db, this.identify(spawn).runId);
+    await this.spawnCliProcess({ ...spawn, agentPermissionMode, answers });
   }
 
   getCliToolName(): string {
