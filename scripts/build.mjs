@@ -15,6 +15,20 @@ const source = join(root, 'main/src');
 const ENTRIES = ['index.ts', 'toolRunner.ts', 'database/logMover.ts', 'services/databaseBackupWorker.ts'];
 const PART = 'part-';
 
+/**
+ * The agents' SDK has a file to itself, without a map and in plain ASCII. As the package brings it, V8 keeps all its
+ * text with two bytes for each character.
+ */
+const SDK = 'services/panels/claude/claudeSdk.ts';
+const SDK_NOTICE =
+  '// (c) Anthropic PBC. All rights reserved. Use is subject to the Legal Agreements outlined here: https://code.claude.com/docs/en/legal-and-compliance.';
+const sdkStandsBeside = {
+  name: 'sdk-stands-beside',
+  setup({ onResolve }) {
+    onResolve({ filter: /^\.\/claudeSdk$/ }, () => ({ path: './claudeSdk.js', external: true }));
+  },
+};
+
 /** Scripts that agents start, each whole by itself. They stay where `shippedFile()` finds them by their path. */
 const AGENT_SCRIPTS = [
   'orchestrator/mcpServer/bridge/agentToolServer.ts',
@@ -61,6 +75,16 @@ export async function buildMain(out, { isDevelopment = false } = {}) {
     sourcesContent: false, // read again at each start, and the sources lie beside
     splitting: true,
     chunkNames: `${PART}[name]-[hash]`,
+    plugins: [sdkStandsBeside],
+  });
+  await build({
+    ...common,
+    entryPoints: [join(source, SDK)],
+    banner: { js: SDK_NOTICE },
+    platform: 'node',
+    target: 'node20',
+    format: 'esm',
+    minifyWhitespace: true,
   });
   await build({
     ...common,

@@ -21,7 +21,7 @@ export function loadSdkQuery(): Promise<SdkQuery> {
 
 /** For spawns that have passed the guard of their manager, where the user can overrule it once. */
 export function loadUnguardedSdkQuery(): Promise<SdkQuery> {
-  loading ??= import('@anthropic-ai/claude-agent-sdk').then((sdk) => sdk.query);
+  loading ??= import('./claudeSdk').then((sdk) => sdk.query);
   loading.catch(() => {
     loading = undefined;
   });
