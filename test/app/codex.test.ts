@@ -112,12 +112,12 @@ test('Codex on its own screen asks there, takes what is typed and said, and leav
   const { page } = app;
   await startSession(page, 'Codex in its terminal', 'Plant tea');
   const screen = page.locator('.screen:not([hidden]) .xterm');
-  const goThere = page.getByRole('button', { name: /Go there/ });
-  await goThere.waitFor();
+  const question = page.locator('.rail').getByText('Codex asks something in its terminal');
+  await question.waitFor();
   await screen.getByText('Folder access').waitFor();
   await screen.click();
   await page.keyboard.press('Enter');
-  await goThere.waitFor({ state: 'hidden' });
+  await question.waitFor({ state: 'hidden' });
   await screen.getByText('Plant tea').waitFor();
   const sessions = async () => {
     const answer = await app.rpc.halvoran.sessions.getAll.query();
@@ -128,11 +128,11 @@ test('Codex on its own screen asks there, takes what is typed and said, and leav
 
   const [{ id } = { id: '' }] = await sessions();
   await page.evaluate((sessionId) => window.desktopApi.sessions.sendInput(sessionId, 'Water it'), id);
-  await goThere.waitFor();
+  await question.waitFor();
   await screen.click();
   await page.keyboard.press('y');
   await screen.getByText('It is wet.').waitFor();
-  await goThere.waitFor({ state: 'hidden' });
+  await question.waitFor({ state: 'hidden' });
   await eventually(isAtWork).toBe(false);
 
   const ofSession = async () => {
