@@ -214,7 +214,7 @@ export class SessionManager extends EventEmitter<SessionEvents> {
     const row = this.db.updateSession(id, {
       status: status && mapSessionStatusToDbStatus(status),
       // A new turn has nothing to do with how the last one ended.
-      status_message: statusMessage ?? (status === 'running' ? null : undefined),
+      status_message: statusMessage ?? error ?? (status === 'running' ? null : undefined),
       skip_continue_next,
     });
     if (!row) {
@@ -275,7 +275,7 @@ export class SessionManager extends EventEmitter<SessionEvents> {
     const timestamp = new Date();
     const data = { error, details, timestamp: timestamp.toISOString() };
     this.addSessionOutput(id, { type: 'error', data, timestamp });
-    this.updateSession(id, { status: 'error', error, statusMessage: error });
+    this.updateSession(id, { status: 'error', error });
   }
 
   /** Stores one piece of an agent's output, and what is said in it as part of the conversation. */

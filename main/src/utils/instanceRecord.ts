@@ -5,7 +5,7 @@ import { createSpawnMarkerReader } from './processes/spawnMarkerReader';
 import { listProcessTable } from './processListing';
 import { endProcesses } from './processTree';
 import { replaceFileSync } from './replaceFile';
-import { getInstanceId } from './spawnMarker';
+import { getInstanceId, STARTED_BY_PERSON } from './spawnMarker';
 
 /**
  * Tells other instances that this one runs, so that they leave its processes alone. Call it once the data
@@ -21,7 +21,7 @@ export function writeInstanceRecord(): () => void {
 }
 
 /** How we start the agents that we speak to over their streams. */
-const OUR_AGENTS = /--output-format stream-json|--mode (rpc-ui|json)\b|\bapp-server\b/;
+const OUR_AGENTS = /--output-format stream-json|--mode (rpc-ui|json)\b|\bapp-server -c features\./;
 const GRACE_MS = 500;
 
 /**
@@ -36,8 +36,9 @@ export async function settleCrashes(): Promise<void> {
   const processes = await listProcessTable();
   const markers = await createSpawnMarkerReader()(processes);
   const recordOf = (pid: number) => `${markers.get(pid)?.instanceId}.json`;
+  const isPersonsOwn = (pid: number) => markers.get(pid)?.spawnKey === STARTED_BY_PERSON;
   const agents = processes.filter(
-    ({ pid, command }) => crashed.includes(recordOf(pid)) && OUR_AGENTS.test(command),
+    ({ pid, command }) => crashed.includes(recordOf(pid)) && !isPersonsOwn(pid) && OUR_AGENTS.test(command),
   );
   await endProcesses(
     agents.map(({ pid }) => pid),

@@ -66,7 +66,8 @@ export class StructuredChatLane implements ChatLane {
           logger.error(`[IPC] A ${this.label} turn of ${panelId} failed:`, { error: errorMessage(error) }),
       });
     } catch (error) {
-      databaseService.updateSession(session.id, { status: session.status }); // there is no turn
+      const { status, status_message } = session;
+      databaseService.updateSession(session.id, { status, status_message }); // there is no turn
       sessionManager.refreshSessionFromDatabase(session.id);
       throw error;
     } finally {

@@ -127,7 +127,7 @@ export class ChatTurns {
     const { sessionManager, logger } = this.deps;
     logger.error(`Panel ${panelId} (session ${sessionId}) encountered an error: ${error}`);
     this.setStatus(panelId, 'error', true);
-    sessionManager.updateSession(sessionId, { status: 'error', error, statusMessage: error });
+    sessionManager.updateSession(sessionId, { status: 'error', error });
   }
 
   /** Comes once for each turn, after its error if it had one. The chat is at work until its agents are done as well. */

@@ -9,6 +9,7 @@ import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isFolderTrusted } from '../../orchestrator/permissionRules';
 import { processOfTools, RunFailure, type RunOptions, runGitExit } from '../../utils/commandRunner';
+import { withLock } from '../../utils/mutex';
 import { readProcessAges } from '../../utils/processListing';
 import { isAlive } from '../../utils/processTree';
 import { replaceFile } from '../../utils/replaceFile';
@@ -69,22 +70,28 @@ export async function endCutOffMoves(projectPath: string, runsFilters: boolean):
   const endIn = async (place: string) => {
     // A folder that was copied may bring such a mark, and filters that would run for it.
     if (!readMark(place) || (!runsFilters && namesOwnPrograms(place) && !isFolderTrusted(place))) return;
-    for (let left = readMark(place); left; left = readMark(place)) {
-      if (!(await isMoving(left))) return endCutOffMove(left.move);
-      await wait(LOOKING_AGAIN_MS, undefined, { ref: false });
-    }
+    while (await isStillLanding(place, isMoving)) await wait(LOOKING_AGAIN_MS, undefined, { ref: false });
   };
   await Promise.all(places.map(endIn));
 }
 
 /** The same for whoever is about to land there, and keeps all others from it. */
 export async function endLeftMove(place: string): Promise<void> {
-  const left = readMark(place);
-  if (!left) return;
-  if (left.mover !== processOfTools() && (await isMoving(left))) {
+  if (await isStillLanding(place, async (left) => left.mover !== processOfTools() && isMoving(left))) {
     throw new LandingStopped('still_landing', `Git is still busy with an earlier landing in ${place}.`);
   }
-  await endCutOffMove(left.move);
+}
+
+/** If not, what is left of the landing has ended. A start and a landing never put the same files back at once. */
+function isStillLanding(place: string, isAtWork: (left: LeftMove) => Promise<boolean>): Promise<boolean> {
+  const look = async () => {
+    const left = readMark(place);
+    if (!left) return false;
+    if (await isAtWork(left)) return true;
+    await endCutOffMove(left.move);
+    return false;
+  };
+  return withLock(`left-landing-${place}`, look, Infinity);
 }
 
 interface LeftMove {
