@@ -180,9 +180,13 @@ test('an agent in a terminal is typed to while it lives, and comes back with the
 
 test('a terminal that has ended opens where its agent left off when its user asks for that', async () => {
   const parrot = new Parrot({});
-  const { ask, project, databaseService } = await chatProgram({ interactiveCliManager: parrot });
+  const { ask, project, databaseService, panelManager } = await chatProgram({
+    interactiveCliManager: parrot,
+  });
   const created = await ask('sessions:create-quick', { projectId: project.id });
   const { sessionId = '', worktreePath = '', claudePanelId = '' } = (created.success && created.data) || {};
+  const other = await panelManager.createPanel({ sessionId, type: 'claude' });
+  await ask('panels:continue', other.id, 'Dig'); // is nothing that the first chat should do
   await ask('sessions:input', sessionId, 'Plant tea');
   await parrot.killProcess(claudePanelId);
   await ask('sessions:resume-interactive', sessionId); // no conversation has begun
@@ -195,10 +199,15 @@ test('a terminal that has ended opens where its agent left off when its user ask
 
   expect(await ask('sessions:resume-interactive', sessionId)).toEqual({ success: true });
   await ask('sessions:resume-interactive', sessionId); // is open already
+  await parrot.killProcess(claudePanelId);
+  rmSync(notes, { recursive: true });
+  await ask('sessions:resume-interactive', sessionId); // what was asked for may long be done
   expect(parrot.starts.map((settings) => [settings[0], settings[5]])).toEqual([
     ['', undefined],
+    ['Dig', undefined],
     ['Plant tea', undefined],
     ['', 'talk'],
+    ['', undefined],
   ]);
 });
 

@@ -63,7 +63,9 @@ export class TerminalChats {
     if (!manager.isPanelRunning(panel.id)) this.open(chat, text === null ? {} : { text });
     else if (text !== null && isTurnRelay(manager)) manager.relayUserTurn(panel.id, text);
     if (text !== null) {
-      if (!session.initial_prompt) databaseService.updateSession(session.id, { initial_prompt: text });
+      if (!session.initial_prompt && this.isFirstChat(chat)) {
+        databaseService.updateSession(session.id, { initial_prompt: text });
+      }
       sessionSummaryScheduler?.noteTurnStart(session.id);
       sessionManager.updateSession(session.id, { status: 'running' });
     }
@@ -77,7 +79,7 @@ export class TerminalChats {
     if (!start.isOffAcknowledged) assertAgentProviderAllowed(chat.provider, 'this terminal');
     while (this.opening.has(panel.id)) await this.opening.get(panel.id);
     if (!chat.manager.isPanelRunning(panel.id)) {
-      const text = start.conversationId ? undefined : this.unheardMessage(chat);
+      const text = this.unheardMessage(chat);
       // Whatever went wrong before is over, though nobody may have said anything yet.
       const status = text ? 'running' : 'stopped';
       this.services.sessionManager.updateSession(chat.session.id, { status });
@@ -88,8 +90,10 @@ export class TerminalChats {
 
   /** Claude asks first whom to trust. When it was closed there, no conversation has begun, and it knows no wish. */
   private unheardMessage(chat: TerminalChat): string | undefined {
-    const isUnheard = chat.lane === 'claude-interactive' && this.isFirstChat(chat);
-    return (isUnheard && chat.session.initial_prompt) || undefined;
+    const { lane, session } = chat;
+    const hasBegun = session.claude_session_id; // its transcript may be gone by now
+    const isUnheard = lane === 'claude-interactive' && !hasBegun && this.isFirstChat(chat);
+    return (isUnheard && session.initial_prompt) || undefined;
   }
 
   /** Two terminals must not write into one conversation, so only the session's first chat goes on with it. */
