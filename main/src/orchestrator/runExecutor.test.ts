@@ -155,6 +155,19 @@ test('a terminal rests after each of its turns and goes on when somebody types',
   expect(lanes.eventNames()).toEqual([]);
 });
 
+test('the answer that ends a walk does not set its run going again', async () => {
+  const atRest: unknown[] = [];
+  const { executor, runId, status } = driving(
+    { execution_model: 'programmatic', status: 'running' },
+    {
+      programmaticRunner: { run: async () => {} },
+      reconcileAtSettle: (id) => atRest.push([status(), executor.hasActiveExecution(id)]),
+    },
+  );
+  await executor.execute(runId);
+  expect(atRest).toEqual([['awaiting_review', false]]);
+});
+
 test('a walk gets all that steers it, and can be ended', async () => {
   const contexts: ProgrammaticRunContext[] = [];
   const run = (context: ProgrammaticRunContext) =>

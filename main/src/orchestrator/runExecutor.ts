@@ -376,6 +376,8 @@ export class RunExecutor {
     if (this.drainQueuedInputAtRest(runId)) return;
     this.write(runId, ({ restAwaitingReview }) => restAwaitingReview(runId));
     if (!execution.walk) this.emitStep(runId, 'done');
+    // At once, or the answer that has ended the walk would set the run going again, with nobody at work.
+    this.tearDown(runId, execution);
     try {
       await this.deps.reconcileAtSettle?.(runId);
     } catch (error) {
