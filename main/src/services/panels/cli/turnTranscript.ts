@@ -62,7 +62,8 @@ export class TurnTranscript {
   /** Worth nothing once the text has come whole. */
   write(live: LiveText): void {
     this.unfinishedText = textUnderWay(live, this.unfinishedText);
-    this.deps.onOutput(live);
+    const { identity, options, onOutput } = this.deps;
+    onOutput({ ...live, ...speakerOf(identity, options) });
   }
 
   emit(event: AgentStreamEvent): void {

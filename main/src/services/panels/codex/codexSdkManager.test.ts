@@ -250,6 +250,9 @@ test('lanes of a run work side by side, and the end of one leaves the others alo
   expect(await going).toEqual({ resultText: 'VERDICT: PASS' });
   const lanes = codex.stored(runId).map(({ payload }) => payload['halvoran_spawn_key']);
   expect(new Set(lanes.filter(Boolean))).toEqual(new Set([`${runId}:one`, `${runId}:two`]));
+  const live = codex.events.output?.map(({ data }) => data as Record<string, unknown>);
+  const words = live?.filter(({ type }) => type === 'stream_event') ?? [];
+  expect(words.at(-1)).toMatchObject({ halvoran_step_id: 'build', halvoran_spawn_key: `${runId}:two` });
   await eventually(() => pids(codex)).toEqual([]); // a lane takes one turn
 });
 

@@ -117,10 +117,10 @@ export class CodexTurn implements BoundTurn {
     const live = projectLiveText(event);
     if (live) {
       this.unfinishedText = textUnderWay(live, this.unfinishedText);
-      this.deps.onOutput(live);
+      this.deps.onOutput({ ...live, ...this.speaker });
     }
     if (event.type === 'turn.error' && event.willRetry) {
-      this.deps.onOutput({ type: 'system', subtype: 'api_retry' }); // as Claude Code says it
+      this.deps.onOutput({ type: 'system', subtype: 'api_retry', ...this.speaker }); // as Claude Code says it
     }
     const context = {
       model: this.model,
@@ -220,13 +220,13 @@ export class CodexTurn implements BoundTurn {
 
   /** Stored first, then told. */
   private emit(event: AgentStreamEvent): void {
-    const { identity, options } = this.spawn;
+    const { identity } = this.spawn;
     if (event.type === 'agent_result') {
       this.keepUnfinished();
       this.hasResult = true;
     }
     this.unfinishedText = textUnderWay(event, this.unfinishedText);
-    const speaker = speakerOf(identity, options);
+    const { speaker } = this;
     const store = () => this.router.emitForRun(identity.runId, { ...event, ...speaker });
     if (event.type === 'agent_unknown') return store();
     const { db, logger, onOutput } = this.deps;
@@ -234,6 +234,10 @@ export class CodexTurn implements BoundTurn {
       store();
       onOutput({ ...agentStreamEventToClaudeStreamEvent(event), ...speaker });
     });
+  }
+
+  private get speaker(): Record<string, string> {
+    return speakerOf(this.spawn.identity, this.spawn.options);
   }
 
   private get usage(): AgentResultEvent['usage'] {
