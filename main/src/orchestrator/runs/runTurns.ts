@@ -47,7 +47,8 @@ export function selectRunTurns(db: DatabaseLike, runId: string, taskId?: string)
     const known = latest.get(spawnKey);
     if (type === 'result' || type === 'agent_result') {
       // One that waited for its background tasks has several results, and the last one counts.
-      if (known) Object.assign(known, { endedAt: createdAt, text: text ?? known.text });
+      // An agent that could not even begin says only that, and its place may have been another step's before.
+      if (known?.stepId === stepId) Object.assign(known, { endedAt: createdAt, text: text ?? known.text });
       continue;
     }
     const ofTask = spawnKey.startsWith(`${runId}:`) ? spawnKey.slice(runId.length + 1) : undefined;
