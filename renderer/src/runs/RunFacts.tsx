@@ -14,17 +14,18 @@ export function RunFacts({ run, isAsking }: { run: WorkflowRunRow; isAsking: boo
     <span className="dim" title={usage && usageByModel(usage)}>
       {hasStopped && runInWords(run, false).words}
       {hasStopped && run.started_at && ', '}
-      <RunTook run={run} />
+      <RunTook run={run} isAsking={isAsking} />
       {cost && `, ${cost}`}
     </span>
   );
 }
 
-export function RunTook({ run }: { run: WorkflowRunRow }) {
+export function RunTook({ run, isAsking }: { run: WorkflowRunRow; isAsking: boolean }) {
   const { started_at: from, ended_at, gate_reached_at, updated_at } = run;
   if (!from) return null;
-  // One that rests takes no longer.
-  return <Took from={from} to={ended_at ?? (isRunAtWork(run) ? null : (gate_reached_at ?? updated_at))} />;
+  // One that rests takes no longer. One that waits for an answer is in the middle of a step.
+  const isUnderWay = isRunAtWork(run) || isAsking;
+  return <Took from={from} to={ended_at ?? (isUnderWay ? null : (gate_reached_at ?? updated_at))} />;
 }
 
 /** Only some agents know what they cost; the others tell their tokens. */

@@ -129,7 +129,7 @@ function RunRow({ run, flow, isAsking, usage }: RunRowProps) {
       </span>
       <span className="cut">{isRunAtWork(run) || isAsking ? step : words}</span>
       <span>
-        <RunTook run={run} />
+        <RunTook run={run} isAsking={isAsking} />
       </span>
       <span>{usage && costInWords(usage)}</span>
       <span>
