@@ -102,10 +102,12 @@ test("whoever waits for a run's next turn hears of no other run, and of nothing 
   void givenUp.started.then(() => heard('given up'));
   givenUp.cancel();
   facade.emit('spawned', { panelId: 'r2', sessionId: 'r2' });
+  const output = { panelId: 'r1', sessionId: 'r1', type: 'json', timestamp: new Date() } as const;
+  facade.emit('output', { ...output, data: { type: 'session', data: { status: 'error' } } }); // no agent to start
   await null;
   expect(heard).not.toHaveBeenCalled();
-  facade.emit('spawned', { panelId: 'r1', sessionId: 'r1' });
+  facade.emit('output', { ...output, data: { type: 'agent_session_info' } }); // all that Codex tells
   await wanted.started;
   expect(heard.mock.calls).toEqual([['wanted']]);
-  expect(facade.listenerCount('spawned')).toBe(0);
+  expect([facade.listenerCount('spawned'), facade.listenerCount('output')]).toEqual([0, 0]);
 });

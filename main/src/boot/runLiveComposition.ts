@@ -13,6 +13,7 @@ import {
   transitionToRunning,
 } from '../orchestrator/runs/transitions';
 import type { TaskChangeRouter } from '../orchestrator/taskChangeRouter';
+import { isFailureNotice } from '../services/panels/ai/turnAcceptance';
 import type { SubstrateDispatchFacade } from '../services/substrateDispatchFacade';
 import { errorMessage } from '../utils/errorMessage';
 
@@ -84,20 +85,25 @@ export interface TurnStartWaiter {
   cancel: () => void;
 }
 
-/** Tells when the next turn of a run has begun. Some runtimes never say so: cancel it after a while. */
+/** The first of them tells that a turn has begun. Codex names no process: it speaks, or its terminal does. */
+const SIGNS_OF_LIFE = ['spawned', 'output', 'turn-start'] as const;
+
+/** Tells when the next turn of a run has begun. Cancel it when none begins, as where no agent can be started. */
 export function awaitTurnStart(
   facade: Pick<SubstrateDispatchFacade, 'on' | 'off'>,
   runId: string,
 ): TurnStartWaiter {
   let cancel = () => {};
   const started = new Promise<void>((resolve) => {
-    const listener = ({ panelId }: { panelId: string }) => {
-      if (panelId !== runId) return; // a run is the panel of its own agents
+    const listener = (event: { panelId: string }) => {
+      if (event.panelId !== runId || isFailureNotice(event)) return; // a run is the panel of its own agents
       cancel();
       resolve();
     };
-    cancel = () => void facade.off('spawned', listener);
-    facade.on('spawned', listener);
+    cancel = () => {
+      for (const name of SIGNS_OF_LIFE) facade.off(name, listener);
+    };
+    for (const name of SIGNS_OF_LIFE) facade.on(name, listener);
   });
   return { started, cancel };
 }

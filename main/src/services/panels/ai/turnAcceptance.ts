@@ -49,6 +49,6 @@ export function untilAccepted(
 }
 
 /** A manager that finds no agent to start puts out why, and only then rejects. */
-function isFailureNotice(event: object): boolean {
+export function isFailureNotice(event: object): boolean {
   return 'data' in event && isRecord(event.data) && event.data['type'] === 'session';
 }
