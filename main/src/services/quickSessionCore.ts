@@ -90,7 +90,8 @@ export async function createQuickSessionCore(
     if (displayName) databaseService.updateSession(session.id, { name: displayName });
     const stored = databaseService.getSession(session.id);
     services.requireLane(resolvePanelLane(stored));
-    sessionManager.restSession(session.id); // which tells of everything above
+    databaseService.updateSession(session.id, { status: 'completed' });
+    await sessionManager.markSessionAsViewed(session.id); // nobody has said anything yet; tells of everything above
     return {
       sessionId: session.id,
       runId,
