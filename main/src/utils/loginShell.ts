@@ -11,6 +11,16 @@ const MARK = '__HALVORAN_PATH__';
 // An external program prints it: the shells' own commands disagree, and fish keeps PATH as a list.
 const PRINT_PATH = `/bin/sh -c 'printf "${MARK}%s${MARK}" "$PATH"'`;
 
+/**
+ * A login bash passes over .bashrc, where the PATH of most terminals comes from. On many systems the file that it does
+ * read reads .bashrc in turn. Version managers take long, so it is not read twice.
+ */
+const READ_BASHRC = `
+for profile in ~/.bash_profile ~/.bash_login ~/.profile; do [ -r "$profile" ] && break; done
+grep -Eqs '^([^#]*([;&]|then))?[[:space:]]*([.]|source)[[:space:]].*[.]bashrc(["[:space:];]|$)' "$profile" ||
+{ [ -r ~/.bashrc ] && . ~/.bashrc; }
+`;
+
 /** How often somebody looks for the answer. A shell that cleans up at its end has long given it. */
 const LOOK_EVERY_MS = 20;
 const ENDING_S = 20;
@@ -61,9 +71,7 @@ function endGroup({ pid }: ChildProcess): void {
 }
 
 function probeArguments(shell: string): string[] {
-  // A login bash passes over .bashrc, where the PATH of most terminals comes from.
-  const readStartFile = basename(shell) === 'bash' ? '[ -r ~/.bashrc ] && . ~/.bashrc\n' : '';
-  return ['-l', '-i', '-c', readStartFile + PRINT_PATH];
+  return ['-l', '-i', '-c', (basename(shell) === 'bash' ? READ_BASHRC : '') + PRINT_PATH];
 }
 
 function openNamelessFile(): number {

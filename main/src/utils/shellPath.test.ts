@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -40,6 +40,29 @@ test('a tool that only the start-up file of the shell knows is found', async () 
   expect(findExecutableInPath('my-agent')).toBe(join(tools, 'my-agent'));
   expect(findExecutableInPath('my-folder')).toBeNull();
   expect(findExecutableInPath('no-such-agent')).toBeNull();
+});
+
+const DEBIAN = `if [ -n "$BASH_VERSION" ]; then
+    # include .bashrc if it exists
+    if [ -f "$HOME/.bashrc" ]; then
+\t. "$HOME/.bashrc"
+    fi
+fi`;
+
+test.each([
+  DEBIAN,
+  '[[ -r ~/.bashrc ]] && source ~/.bashrc # for tools',
+  '# [ -r ~/.bashrc ] && . ~/.bashrc',
+  "alias again='. ~/.bashrc'",
+  '[ -r ~/.bashrc.local ] && . ~/.bashrc.local',
+  '',
+])('the start-up file is read once, whatever the one for logins does: %s', async (profile) => {
+  const loginFile = join(homedir(), '.bash_profile');
+  writeFileSync(loginFile, profile);
+  writeFileSync(startFile(), 'export PATH="/opt/mine:$PATH"\n');
+  const path = await askLoginShell(10_000);
+  rmSync(loginFile);
+  expect(path?.split(':').filter((folder) => folder === '/opt/mine')).toHaveLength(1);
 });
 
 test('a tool of the terminal that started the program is found, after those of the shell', async () => {
