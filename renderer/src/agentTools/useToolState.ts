@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import type { AgentProvider } from '../../../shared/agents/providers';
+import { CODEX_EXECUTABLE_VERSION } from '../../../shared/agents/toolVersions';
 import type { ToolDetection } from '../../../shared/types/onboardingDetection';
 import type { MarkKind } from '../components/basics/Mark';
 import { reasonOf } from '../data/answers';
@@ -29,7 +30,12 @@ export function useToolState(provider: AgentProvider): ToolState {
 function toolState({ runtime, account }: ToolDetection): ToolState {
   const { version } = runtime;
   if (!runtime.found) {
-    const note = version ? 'another version is needed' : 'not found';
+    const isRightVersion = version === CODEX_EXECUTABLE_VERSION; // but came another way than npm's
+    const note = isRightVersion
+      ? 'one more copy is needed'
+      : version
+        ? 'another version is needed'
+        : 'not found';
     return { mark: 'idle', markLabel: 'Not here', version, note, step: 'install' };
   }
   if (!account.found)

@@ -1,7 +1,6 @@
-import { useQueries } from '@tanstack/react-query';
 import { RefreshCw } from 'lucide-react';
-import { AGENT_PROVIDERS, type AgentProvider } from '../../../shared/agents/providers';
-import { AGENT_TOOLS, lookAgain, toolQuery } from '../agentTools/agentTools';
+import type { AgentProvider } from '../../../shared/agents/providers';
+import { AGENT_TOOLS, lookAgain } from '../agentTools/agentTools';
 import { NextStep } from '../agentTools/NextStep';
 import { useToolState } from '../agentTools/useToolState';
 import { Button } from '../components/basics/Button';
@@ -9,13 +8,11 @@ import { Mark } from '../components/basics/Mark';
 import { classes } from '../components/classes';
 import { attempt } from '../overlays/toastMessages';
 import { Step } from './Step';
-import { useHasAgent } from './useHasAgent';
+import { useHasAgent, useOfferedAgents } from './useHasAgent';
 
 export function AgentsStep() {
   const hasAgent = useHasAgent();
-  const answers = useQueries({ queries: AGENT_PROVIDERS.map(toolQuery) });
-  // Those that this version cannot look for are offered once it can.
-  const offered = AGENT_PROVIDERS.filter((_, index) => !answers[index]?.error);
+  const offered = useOfferedAgents();
   return (
     <Step mark={hasAgent ? 'done' : 'ask'} title="Agents" note="one is enough">
       {offered.map((provider, index) => (
