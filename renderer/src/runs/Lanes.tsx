@@ -9,9 +9,10 @@ import { Placeholder } from '../components/states/Placeholder';
 import { Quiet } from '../components/states/Quiet';
 import { counted } from '../components/words';
 import { aboutLane, laneState, nameOfStep } from './laneInWords';
-import { OpenLane } from './OpenLane';
+import { type LaneView, OpenLane } from './OpenLane';
 import { useLanes, useTurns } from './runsData';
 import { Took } from './Took';
+import { useWhenRead } from './useIsAsking';
 
 interface LanesProps {
   run: WorkflowRunRow;
@@ -24,7 +25,13 @@ export function Lanes({ run, chain, session }: LanesProps) {
   const query = useLanes(run.id);
   const turns = useTurns(run.id);
   const [chosenId, choose] = useState<string>();
+  const [view, setView] = useState<LaneView>('course');
   const lanes = query.data;
+  useWhenRead(session?.id, () => {
+    const isAtWork = lanes?.some(({ taskId, status }) => taskId === chosenId && status === 'running');
+    if (!isAtWork) choose(undefined);
+    setView('talk');
+  });
   if (!lanes) return <Placeholder what="The tasks" query={query} />;
   if (lanes.length === 0)
     return <Quiet title="No tasks yet" about="They come once the run has chosen them." />;
@@ -65,6 +72,8 @@ export function Lanes({ run, chain, session }: LanesProps) {
           chain={chain}
           turns={turns.filter(({ taskId }) => taskId === open.taskId)}
           session={session}
+          view={view}
+          onView={setView}
         />
       )}
     </div>

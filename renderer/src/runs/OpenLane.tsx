@@ -1,5 +1,4 @@
 import { useQuery } from '@tanstack/react-query';
-import { useState } from 'react';
 import type { RunTurn } from '../../../main/src/orchestrator/runs/runTurns';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import type { Session } from '../../../shared/types/session';
@@ -26,7 +25,11 @@ interface OpenLaneProps {
   chain: readonly FanOutInnerStep[];
   turns: readonly RunTurn[];
   session?: Session;
+  view: LaneView;
+  onView: (view: LaneView) => void;
 }
+
+export type LaneView = 'course' | 'talk';
 
 const VIEWS = [
   { id: 'course', label: 'Course' },
@@ -34,15 +37,14 @@ const VIEWS = [
 ] as const;
 
 /** All there is to one task of a sprint: how it went so far, what has changed, and when it is done. */
-export function OpenLane({ run, lane, chain, turns, session }: OpenLaneProps) {
-  const [view, setView] = useState<'course' | 'talk'>('course');
+export function OpenLane({ run, lane, chain, turns, session, view, onView }: OpenLaneProps) {
   return (
     <section className="open-lane" aria-label={lane.title ?? undefined}>
       <header className="row-x">
         <h3 className="title cut">{lane.title}</h3>
         <span className="grow" />
         <SendBack run={run} lane={lane} chain={chain} />
-        <Segments label="What of this task" options={VIEWS} value={view} onChange={setView} />
+        <Segments label="What of this task" options={VIEWS} value={view} onChange={onView} />
       </header>
       {view === 'talk' ? (
         <RunConversation
@@ -53,7 +55,7 @@ export function OpenLane({ run, lane, chain, turns, session }: OpenLaneProps) {
         />
       ) : (
         <div className="course" tabIndex={0}>
-          <Course lane={lane} chain={chain} turns={turns} />
+          <Course run={run} lane={lane} chain={chain} turns={turns} />
           <Changes run={run} lane={lane} session={session} turnCount={turns.length} />
           <DoneWhen taskId={lane.taskId} />
         </div>
@@ -83,13 +85,16 @@ function SendBack({ run, lane, chain }: Pick<OpenLaneProps, 'run' | 'lane' | 'ch
   );
 }
 
-function Course({ lane, chain, turns }: Pick<OpenLaneProps, 'lane' | 'chain' | 'turns'>) {
+function Course({ run, lane, chain, turns }: Pick<OpenLaneProps, 'run' | 'lane' | 'chain' | 'turns'>) {
   if (turns.length === 0) {
     const isBegun = lane.status !== 'queued' && lane.status !== 'blocked';
-    const words = isBegun
-      ? 'Its agents report to the one that leads the run.'
-      : 'Nobody has begun with it yet.';
-    return <p className="dim">{words}</p>;
+    if (!isBegun) return <p className="dim">Nobody has begun with it yet.</p>;
+    const isLed = run.execution_model === 'programmatic';
+    return (
+      <p className="dim">
+        {isLed ? 'Its agent gets ready.' : 'Its agents report to the one that leads the run.'}
+      </p>
+    );
   }
   const name = (stepId: string) => {
     const step = chain.find(({ id }) => id === stepId);

@@ -22,7 +22,7 @@ import { usePhaseState, useRun, useRunDefinition } from './runsData';
 import { StepList } from './StepList';
 import { StepPane } from './StepPane';
 import { SwitchedAgents } from './SwitchAgents';
-import { useIsAsking } from './useIsAsking';
+import { useIsAsking, useWhenRead } from './useIsAsking';
 
 interface RunSheetProps {
   runId: string;
@@ -63,6 +63,7 @@ function OpenRun({ run, state, definition, session }: OpenRunProps) {
     ({ place, tab, isOfScreen }) => isOfScreen && place.item === session?.id && tab === RUN_TAB,
   );
   const isAsking = useIsAsking();
+  useWhenRead(session?.id, () => choose(undefined));
   const isStranded = run.status === 'failed' || run.status === 'stuck';
   const { first, others } = useRunActions(run, state, ask);
   useActions([...(first ? [first] : []), ...others]);
