@@ -24,25 +24,23 @@ interface AgentTerminalProps {
   head?: ReactNode;
 }
 
+const OPENING_MS = 500;
+
 /** An agent in its own terminal, or the way to open it again. */
 export function AgentTerminalSheet({ session, panel, head }: AgentTerminalProps) {
   const name = AGENT_PROVIDER_LABELS[session.agentProvider];
   const source = useMemo(() => agentTerminalOf(panel.id), [panel.id]);
-  const { data: terminal, refetch } = useQuery({
+  const isVisible = useContext(PaceContext) === 'frame';
+  const { data: terminal } = useQuery({
     queryKey: ['agentTerminal', panel.id, session.status],
     queryFn: () => requests.sessions.getInteractiveResumeState(session.id, panel.id),
     placeholderData: (before) => before,
+    // Whoever opens it is answered before its agent is there.
+    refetchInterval: ({ state }) => isVisible && state.data?.replRunning === false && OPENING_MS,
   });
-  const open = () =>
-    attempt(async () => {
-      await requests.sessions.resumeInteractive(session.id, panel.id);
-      for (let looks = 0; looks < 20; looks++) {
-        if ((await refetch()).data?.replRunning) return;
-        await new Promise((resolve) => setTimeout(resolve, 250));
-      }
-    });
+  const open = () => attempt(() => requests.sessions.resumeInteractive(session.id, panel.id));
   const isClosed = terminal?.replRunning === false;
-  useAnswersOnScreen(session.id);
+  useAnswersOnScreen(session.id, isVisible);
   // What Claude has printed is not kept.
   const hasLastWords = isClosed && session.status === 'error' && session.agentProvider !== 'claude';
   const reopen = terminal?.worktreeExists && <Button onClick={() => open()}>Open it</Button>;
@@ -68,9 +66,8 @@ export function AgentTerminalSheet({ session, panel, head }: AgentTerminalProps)
 }
 
 /** Whoever sees the agent's screen needs nobody to lead them there. */
-function useAnswersOnScreen(sessionId: string): void {
+function useAnswersOnScreen(sessionId: string, isVisible: boolean): void {
   const desk = useAskDesk();
-  const isVisible = useContext(PaceContext) === 'frame';
   useEffect(
     () => (isVisible ? desk.showAnswers(screenAskId(sessionId), 'sheet') : undefined),
     [desk, sessionId, isVisible],
