@@ -10,6 +10,7 @@ import { counted } from '../../components/words';
 import { mainProcess } from '../../data/mainProcess';
 import { attempt, showToast } from '../../overlays/toastMessages';
 import { dismissSession } from '../../sessions/sessionChanges';
+import { readChangesAgain } from '../diff/changeQueries';
 import { hasOwnBranch } from '../session';
 import { GitWords } from './GitWords';
 import { gitWordsOf } from './gitWordsOf';
@@ -62,6 +63,7 @@ export function OtherWays({ session, standing, message }: OtherWaysProps) {
     run: () =>
       attempt(async () => {
         const result = await sessionGit.markComplete.mutate({ sessionId });
+        await readChangesAgain(session); // until then the page would offer it again
         showToast({ text: completionInWords(result, target) });
       }),
   };
