@@ -69,7 +69,8 @@ export function listenToKeys(asks: AskDesk): () => void {
 
 function answerAsk(event: KeyboardEvent, asks: AskDesk): boolean {
   if (event.repeat) return false;
-  if (event.key === 'Enter' && !isDialogOpen() && leavesEnter(event.target)) return asks.confirm();
+  const isEnter = event.key === 'Enter' && !hasModifier(event);
+  if (isEnter && !isDialogOpen() && leavesEnter(event.target)) return asks.confirm();
   const bare = isDialogOpen() ? undefined : bareNumber(event, focusOf(event.target));
   const number = answerNumber(event, platform) ?? bare;
   return number !== undefined && asks.pressKey(number);
