@@ -89,6 +89,24 @@ test('the collapsed board hides nothing but the ideas that live on in their task
   expect(column('SELECT entry_stage_id FROM tasks')).toEqual([null, stage(1, 6)]);
 });
 
+test('a plan is approved when its tasks were on the board before anybody could approve it', () => {
+  const { db, upgrade } = twoBoards(41);
+  insertRow(db, 'workflows', { id: 'flow', name: 'planner' });
+  for (const id of ['planned', 'without tasks']) {
+    insertRow(db, 'workflow_runs', { id, workflow_id: 'flow', project_id: 1, status: 'completed' });
+  }
+  add(db, 'tasks', { id: 'task', position: 6 });
+  const event = { entity_type: 'task', entity_id: 'task', seq: 1, kind: 'created', actor: 'agent' };
+  insertRow(db, 'entity_events', { ...event, run_id: 'planned' });
+
+  upgrade();
+
+  expect(db.prepare('SELECT id, plan_approved_at FROM workflow_runs ORDER BY id').raw().all()).toEqual([
+    ['planned', LAST_CHANGE],
+    ['without tasks', null],
+  ]);
+});
+
 const archived_at = LAST_CHANGE;
 test.each([
   ['is done with its last task', 4, [{ position: 9 }, { position: 9 }, { position: 2, archived_at }], 9],
