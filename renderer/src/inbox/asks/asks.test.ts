@@ -24,6 +24,12 @@ test.each([
     ['Change tea.ts?', '/shop/src/tea.ts\n− a\n− b', undefined],
   ],
   [
+    'a change that joins the next line to a comment',
+    'Edit',
+    { file_path: 'tea.ts', old_string: '// Checked\n', new_string: '// Checked' },
+    ['Change tea.ts?', 'tea.ts\n  // Checked\n+ \\ No line break at the end', undefined],
+  ],
+  [
     "OMP's change, with what it is for",
     'Edit',
     { input: '[src/tea.ts#12AB]\nPUT 1.=1:\n+b', i: 'Rename it' },

@@ -134,10 +134,15 @@ const fileName = ({ file_path }: ToolInput): string => nameInPath(textOf(file_pa
 
 function changedLines(edit: unknown): string {
   if (!isRecord(edit)) return textOf(edit);
-  const { begin, old, now, end } = changedPart(
-    linesOf(textOf(edit.old_string)),
-    linesOf(textOf(edit.new_string)),
-  );
+  const before = textOf(edit.old_string);
+  const after = textOf(edit.new_string);
+  const { begin, old, now, end } = changedPart(linesBeside(after, before), linesBeside(before, after));
   const part = (sign: string, lines: string[]) => lines.map((line) => `${sign} ${line}`);
   return [...part(' ', begin), ...part('−', old), ...part('+', now), ...part(' ', end)].join('\n');
+}
+
+/** Without its last line break, a text joins the line that follows it in the file. */
+function linesBeside(other: string, text: string): string[] {
+  const joins = text !== '' && !text.endsWith('\n') && other.endsWith('\n');
+  return joins ? [...linesOf(text), '\\ No line break at the end'] : linesOf(text);
 }
