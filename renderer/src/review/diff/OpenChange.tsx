@@ -52,7 +52,8 @@ function Comparison({ session, change, changes }: Omit<OpenChangeProps, 'seen'>)
   const query = useChangedFile(session.id, change, changes);
   if (query.data === undefined) return <Placeholder what={change.path} query={query} />;
   if (query.data && query.data.passages.length > 0) {
-    return <ChangedLines sessionId={session.id} path={change.path} file={query.data} />;
+    // By its path alone, the same file in another group would pass for this one.
+    return <ChangedLines key={change.scope} sessionId={session.id} path={change.path} file={query.data} />;
   }
   return <Quiet title="No lines to compare" about={whyNoLines(change, query.data)} />;
 }
