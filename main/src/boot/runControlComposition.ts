@@ -42,8 +42,11 @@ declare module '../ipc/services' {
     runControl?: RunControl;
     /** For a session that goes. Resolves when every run in it was tried. */
     cancelHostedRuns: (sessionId: string) => Promise<void>;
-    /** For a session whose work is delivered. Its chat goes on. False when one of the runs could not be ended. */
-    endHostedRuns?: (sessionId: string, outcome: 'merged' | 'completed') => Promise<boolean>;
+    /**
+     * For a session whose work is delivered. Its chat goes on, as do runs that began after `until`. False when one of
+     * the others could not be ended.
+     */
+    endHostedRuns?: (sessionId: string, outcome: 'merged' | 'completed', until?: string) => Promise<boolean>;
   }
 }
 
@@ -76,10 +79,10 @@ export function composeRunControl(services: AppServices): void {
       services.runExecutor?.disposeMonitorResources(id);
     }
   };
-  services.endHostedRuns = (sessionId, outcome) =>
+  services.endHostedRuns = (sessionId, outcome, until) =>
     forEachHosted(sessionId, 'session delivered: end of hosted run', async (runId) => {
       const db = databaseService.getDb();
-      const isAtRest = selectSessionRuns(db, sessionId).some(({ id }) => id === runId);
+      const isAtRest = selectSessionRuns(db, sessionId, until).some(({ id }) => id === runId);
       if (isAtRest && !isChatRun(db, runId)) await endRunHandler(runId, outcome, stopping);
     });
 }

@@ -88,13 +88,14 @@ test('a sprint that somebody has merged by hand is settled', async () => {
 });
 
 test('a start settles a landing after which the program ended at once, and repeats what fails', async () => {
-  const { deps, sessionId, positions, run, repository } = await sprintSession();
+  const { db, deps, sessionId, positions, run, repository } = await sprintSession();
   const endHostedRuns = vi.fn(() => new Promise<boolean>(() => {}));
   const cutOff = createGitOps({ ...deps, endHostedRuns });
   void cutOff.squashAndRebaseToMain({ sessionId, commitMessage: 'Feature' });
   await eventually(() => endHostedRuns.mock.calls.length).toBe(1);
   expect(run()).toMatchObject({ outcome: null });
   expect(await createGitOps(deps).rebaseToMain({ sessionId })).toMatchObject({ reason: 'nothing_to_land' });
+  db.exec('UPDATE landings_under_way SET landed_at = NULL, merge_sha = NULL'); // it ended a moment earlier
   const landed = await repository.git(['rev-parse', 'main']);
   repository.write('later.txt', 'by somebody else');
   await repository.commit('Later');
@@ -103,8 +104,21 @@ test('a start settles a landing after which the program ended at once, and repea
   const ended = vi.fn(async () => true).mockResolvedValueOnce(false);
   const moving = vi.spyOn(TaskChangeRouter.getInstance(), 'applyChange');
   moving.mockRejectedValueOnce(new Error('database is locked'));
-  for (let start = 0; start < 3; start++) await finishCutOffWork({ ...deps, endHostedRuns: ended });
+  const start = () => finishCutOffWork({ ...deps, endHostedRuns: ended });
+  await start();
+  const columns = {
+    session_id: sessionId,
+    status: 'awaiting_review',
+    created_at: '2100-01-01 00:00:00',
+  } as const;
+  const next = insertRun(db, columns);
+  const { worktree_path: worktreePath } = deps.databaseService.getSession(sessionId)!;
+  repository.write('next.txt', 'begun', worktreePath);
+  await repository.commit('Next', worktreePath);
+  await start();
+  await start();
   expect(run()).toEqual({ outcome: 'merged', merge_sha: landed });
+  expect(db.prepare('SELECT outcome FROM workflow_runs WHERE id = ?').pluck().get(next)).toBeNull();
   expect(positions()).toEqual([DONE, DONE, READY]);
   expect(ended).toHaveBeenCalledTimes(2);
 });

@@ -30,18 +30,19 @@ export interface CloseOut {
   tasksLeft: number;
 }
 
-/** A task that cannot be moved keeps no other from its place. */
+/** A task that cannot be moved keeps no other from its place. Runs that began after `until` are left alone. */
 export async function closeOutSessionAfterLanding(
   databaseService: Pick<DatabaseService, 'getDb'>,
   sessionId: string,
   mergeSha: string | null,
   logger: LoggerLike,
+  until?: string,
 ): Promise<CloseOut> {
   const db = databaseService.getDb();
-  const stampedRuns = stampSessionRunsMerged(db, sessionId, mergeSha || null);
+  const stampedRuns = stampSessionRunsMerged(db, sessionId, mergeSha || null, until);
   let tasksMovedToDone = 0;
   let tasksLeft = 0;
-  for (const batchId of selectSessionBatchIds(db, sessionId)) {
+  for (const batchId of selectSessionBatchIds(db, sessionId, until)) {
     for (const lane of SprintLaneStore.getInstance().listLanes(batchId)) {
       try {
         const hasMoved = await settleLaneTask(db, lane);

@@ -5,7 +5,14 @@ import type { LoggerLike } from '../../../../shared/types/seams';
 import type { Session } from '../../../../shared/types/session';
 import type { GitWriteAnswer, MarkCompleteResult } from '../../../../shared/types/sessionGit';
 import type { DatabaseService } from '../../database';
-import { beginLanding, endLanding, landingsUnderWay } from '../../database/repositories/landings';
+import {
+  beginLanding,
+  confirmLanding,
+  endLanding,
+  type Landed,
+  type LandingUnderWay,
+  landingsUnderWay,
+} from '../../database/repositories/landings';
 import {
   hasFlowAtWork,
   selectSessionBatchIds,
@@ -36,7 +43,7 @@ export interface LandingDeps {
   /** Lets the live agent of a chat finish. */
   endLiveSession: (chatRunId: string) => Promise<void>;
   /** Ends the workflows that still stand somewhere in the session. False when one of them could not be ended. */
-  endHostedRuns?: (sessionId: string, outcome: 'merged' | 'completed') => Promise<boolean>;
+  endHostedRuns?: (sessionId: string, outcome: 'merged' | 'completed', until?: string) => Promise<boolean>;
   /** Clears away what a run has shown and nobody has kept. */
   reapRunArtifacts?: (projectId: number, runId: string) => Promise<unknown>;
   panelEventBus: PanelEventBus;
@@ -109,9 +116,9 @@ export async function finishCutOffWork(
     const landings = () => landingsUnderWay(databaseService.getDb()).all(project.id);
     try {
       await worktreeManager.finishCutOffWork(project.path, landings().length > 0);
-      for (const { sessionId, target } of landings()) {
-        const session = deps.sessionManager.getSession(sessionId);
-        if (session) await followLeftLanding(deps, session, project, target);
+      for (const landing of landings()) {
+        const session = deps.sessionManager.getSession(landing.sessionId);
+        if (session) await followLeftLanding(deps, session, project, landing);
       }
     } catch (error) {
       logger.warn(`[Main] What was cut off in ${project.path} is left to the next start`, {
@@ -127,10 +134,11 @@ async function followLeftLanding(
   deps: LandingDeps,
   session: Session,
   project: Project,
-  target: string,
+  { target, landedAt, mergeSha }: LandingUnderWay,
 ): Promise<void> {
   const { databaseService, worktreeManager } = deps;
   const { id, worktreePath } = session;
+  if (landedAt) return followLanding(deps, session, project, target, { landedAt, mergeSha });
   const isThere = await isRepositoryRoot(worktreePath);
   const hasLanded = isThere && (await worktreeManager.getBranchLandingState(worktreePath, target)).landed;
   if (hasLanded) await followLanding(deps, session, project, target);
@@ -170,8 +178,10 @@ async function followLanding(
   session: Session,
   project: Project,
   mainBranch: string,
+  earlier?: Landed,
 ): Promise<void> {
-  const { gitStatusManager, dispatchFacade, logger } = deps;
+  const { databaseService, gitStatusManager, dispatchFacade, logger } = deps;
+  const db = databaseService.getDb();
   const attempt = async (what: string, work: () => Promise<unknown>): Promise<boolean> => {
     try {
       return (await work()) !== false;
@@ -182,13 +192,20 @@ async function followLanding(
       return false;
     }
   };
-  const haveEnded = await attempt('Ending the runs', async () => deps.endHostedRuns?.(session.id, 'merged'));
-  const areSettled = await attempt('Settling the runs', () => stampMergedOutcomeForSession(deps, session));
+  const landed = earlier ?? (await describeLanding(deps, session));
+  const { landedAt } = landed;
+  await attempt('Writing it down', async () => confirmLanding(db).run({ ...landed, sessionId: session.id }));
+  const haveEnded = await attempt('Ending the runs', async () =>
+    deps.endHostedRuns?.(session.id, 'merged', landedAt),
+  );
+  const areSettled = await attempt('Settling the runs', () =>
+    stampMergedOutcomeForSession(deps, session, landed),
+  );
   const { chatRunId } = session;
   // It may have begun while the main branch was moving.
   const isChatAtRest = !dispatchFacade.hasTurnInFlightForSession(session.id);
   if (chatRunId && isChatAtRest) await attempt('Ending the chat', () => deps.endLiveSession(chatRunId));
-  await attempt('Clearing artifacts', () => reapArtifactsForSessionClose(deps, session.id));
+  await attempt('Clearing artifacts', () => reapArtifactsForSessionClose(deps, session.id, landedAt));
   inBackground('[IPC:git] git status after a landing', logger, () =>
     Promise.all([
       gitStatusManager.updateGitStatusAfterRebase(session.id),
@@ -198,21 +215,30 @@ async function followLanding(
   await attempt('Telling the panels', async () => announceLanding(deps, session, mainBranch));
   // What has failed is left to the next start.
   if (haveEnded && areSettled) {
-    await attempt('Writing it down', async () => endLanding(deps.databaseService.getDb()).run(session.id));
+    await attempt('Closing it', async () => endLanding(db).run(session.id));
   }
 }
 
-/** False when some of it is left to do. */
-async function stampMergedOutcomeForSession(
-  { databaseService, worktreeManager, logger }: LandingDeps,
+async function describeLanding(
+  { worktreeManager, logger }: LandingDeps,
   { id, worktreePath }: Session,
-): Promise<boolean> {
+): Promise<Landed> {
+  const landedAt = new Date().toISOString();
   // Not that of the project: others land there, too.
   const mergeSha = await worktreeManager.getHeadCommit(worktreePath).catch((error: unknown) => {
     logger.error(`[IPC:git] Failed to read merged SHA for session ${id}:`, { error: errorMessage(error) });
     return null;
   });
-  const closeOut = await closeOutSessionAfterLanding(databaseService, id, mergeSha, logger);
+  return { landedAt, mergeSha };
+}
+
+/** False when some of it is left to do. */
+async function stampMergedOutcomeForSession(
+  { databaseService, logger }: LandingDeps,
+  { id }: Session,
+  { landedAt, mergeSha }: Landed,
+): Promise<boolean> {
+  const closeOut = await closeOutSessionAfterLanding(databaseService, id, mergeSha, logger, landedAt);
   if (closeOut.stampedRuns > 0) {
     logger.info(`[IPC:git] Stamped outcome='merged' on ${closeOut.stampedRuns} run(s) for session ${id}`);
   }
@@ -250,8 +276,9 @@ export async function markSessionComplete(
 async function reapArtifactsForSessionClose(
   { databaseService, reapRunArtifacts, logger }: LandingDeps,
   sessionId: string,
+  until?: string,
 ): Promise<void> {
-  for (const { id, projectId } of selectSessionRuns(databaseService.getDb(), sessionId)) {
+  for (const { id, projectId } of selectSessionRuns(databaseService.getDb(), sessionId, until)) {
     try {
       await reapRunArtifacts?.(projectId, id);
     } catch (error) {

@@ -20,14 +20,22 @@ const IS_FLOW_AT_WORK = `(
   status IN ('starting', 'running')
   AND workflow_id NOT IN (SELECT workflows.id FROM workflows WHERE name = '${QUICK_WORKFLOW_NAME}'))`;
 
-const merge = statement<[{ sessionId: string; mergeSha: string | null }]>(`
+/** What follows from a landing may be made up for days later. Without a moment all runs count. */
+const HAD_BEGUN = '(@until IS NULL OR datetime(created_at) <= datetime(@until))';
+
+const merge = statement<[{ sessionId: string; mergeSha: string | null; until: string | null }]>(`
   UPDATE workflow_runs
   SET outcome = 'merged', merge_sha = COALESCE(@mergeSha, merge_sha), updated_at = CURRENT_TIMESTAMP
-  WHERE session_id = @sessionId AND NOT ${IS_FLOW_AT_WORK}`);
+  WHERE session_id = @sessionId AND NOT ${IS_FLOW_AT_WORK} AND ${HAD_BEGUN}`);
 
 /** Outranks whatever was recorded before: the work is on the main branch. Answers how many runs there are. */
-export function stampSessionRunsMerged(db: DatabaseLike, sessionId: string, mergeSha: string | null): number {
-  return merge(db).run({ sessionId, mergeSha }).changes;
+export function stampSessionRunsMerged(
+  db: DatabaseLike,
+  sessionId: string,
+  mergeSha: string | null,
+  until: string | null = null,
+): number {
+  return merge(db).run({ sessionId, mergeSha, until }).changes;
 }
 
 const unmerged = statement<[sessionId: string]>(
@@ -107,24 +115,36 @@ export function sessionCompletedNoCodeWork(db: DatabaseLike, sessionId: string):
   return runs.some(({ id, status }) => status === 'completed' || hasWalkFinished(db, id));
 }
 
-const selectBatches = statement<[sessionId: string], { batchId: string }>(`
+const selectBatches = statement<[{ sessionId: string; until: string | null }], { batchId: string }>(`
   SELECT DISTINCT batch_id AS batchId FROM workflow_runs
-  WHERE session_id = ? AND batch_id IS NOT NULL AND NOT ${IS_FLOW_AT_WORK} ORDER BY created_at`);
+  WHERE session_id = @sessionId AND batch_id IS NOT NULL AND NOT ${IS_FLOW_AT_WORK} AND ${HAD_BEGUN}
+  ORDER BY created_at`);
 
 /** The sprints that ran in the session, without one that is at work. */
-export function selectSessionBatchIds(db: DatabaseLike, sessionId: string): string[] {
+export function selectSessionBatchIds(
+  db: DatabaseLike,
+  sessionId: string,
+  until: string | null = null,
+): string[] {
   return selectBatches(db)
-    .all(sessionId)
+    .all({ sessionId, until })
     .map(({ batchId }) => batchId);
 }
 
-const selectRuns = statement<[sessionId: string], { id: string; projectId: number }>(
-  `SELECT id, project_id AS projectId FROM workflow_runs WHERE session_id = ? AND NOT ${IS_FLOW_AT_WORK}`,
-);
+const selectRuns = statement<
+  [{ sessionId: string; until: string | null }],
+  { id: string; projectId: number }
+>(`
+  SELECT id, project_id AS projectId FROM workflow_runs
+  WHERE session_id = @sessionId AND NOT ${IS_FLOW_AT_WORK} AND ${HAD_BEGUN}`);
 
 /** Without a workflow that is at work. */
-export function selectSessionRuns(db: DatabaseLike, sessionId: string): { id: string; projectId: number }[] {
-  return selectRuns(db).all(sessionId);
+export function selectSessionRuns(
+  db: DatabaseLike,
+  sessionId: string,
+  until: string | null = null,
+): { id: string; projectId: number }[] {
+  return selectRuns(db).all({ sessionId, until });
 }
 
 const selectCompletedSprints = statement<[before: string], { sessionId: string }>(`
