@@ -1,5 +1,3 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import type { CliSpawnOptions } from '../../main/src/services/panels/cli/AbstractCliManager';
 import type { TerminalLaneManager } from '../../main/src/services/panels/cli/terminalLaneManager';
@@ -45,16 +43,12 @@ export async function codexScreen(scenario: Scenario): Promise<AgentScreen> {
   });
 }
 
-/** The same with OMP, whose questions for newcomers are answered. */
+/** The same with OMP, which has never been started before. */
 export async function ompScreen(scenario: Scenario): Promise<AgentScreen> {
   return screenOf(scenario, {
     create: ({ sessions, logger, configManager }) => new OmpPtyManager(sessions, logger, configManager),
     executable: ompExecutable(),
-    environment(model, home) {
-      mkdirSync(join(home, '.omp/agent'), { recursive: true });
-      writeFileSync(join(home, '.omp/agent/config.yml'), 'setupVersion: 1\n');
-      return ompEnvironment(model, home);
-    },
+    environment: ompEnvironment,
   });
 }
 

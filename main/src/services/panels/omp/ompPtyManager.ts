@@ -13,6 +13,9 @@ import {
 import { detectOmpAvailability, ompNotAvailableMessage } from './ompAvailability';
 import { assertOmpRequiredSpawnFlags, DISCOVERY_LOCKDOWN, OMP_APPROVAL_MODES } from './spawnPlan';
 
+/** What OMP asks at its very first start would take the person's first message for an answer. */
+const NO_WIZARD: Environment = { OMP_SKIP_SETUP: '1' };
+
 /** Shows people OMP on its own screen, where it asks them itself. */
 export class OmpPtyManager extends TerminalLaneManager implements LaneStart<'omp-pty'> {
   protected readonly lane = 'omp-pty';
@@ -41,11 +44,12 @@ export class OmpPtyManager extends TerminalLaneManager implements LaneStart<'omp
 
   /** OMP asks nobody whether to trust a folder. */
   override async getCliEnvironment({ worktreePath }: CliSpawnOptions): Promise<Environment> {
-    if (isFolderTrusted(worktreePath)) return {};
+    if (isFolderTrusted(worktreePath)) return NO_WIZARD;
     const environment = await this.getSystemEnvironment();
     const users = await readOmpUserSettings(await this.getCliExecutablePath(), environment);
     const overlay = writeLockdownOverlay(worktreePath, users, 'terminal');
-    return { [OMP_CONFIG_FILES_ENV]: composePiConfigFiles(environment[OMP_CONFIG_FILES_ENV], overlay) };
+    const files = composePiConfigFiles(environment[OMP_CONFIG_FILES_ENV], overlay);
+    return { ...NO_WIZARD, [OMP_CONFIG_FILES_ENV]: files };
   }
 
   protected override isQuestion(windowTitle: string): boolean {
