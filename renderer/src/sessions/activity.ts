@@ -5,6 +5,7 @@ import { type Retry, retryOf } from '../chat/retry';
 import { presentWork } from '../chat/workInWords';
 import { pushes } from '../data/requests';
 import { Records, useRecord } from '../data/store';
+import { isBusy } from './railGroups';
 
 interface Activity {
   lastOutputAt: number;
@@ -24,6 +25,11 @@ const NOTED_EVERY_MS = 5000;
 
 export function useLiveActivities(): void {
   useEffect(() => pushes.sessions.onOutput(note), []);
+  // The next turn begins with something else.
+  useEffect(
+    () => pushes.sessions.onUpdated((session) => isBusy(session) || activities.delete(session.id)),
+    [],
+  );
 }
 
 function note({ sessionId, data }: SessionOutputRecord): void {
