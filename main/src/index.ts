@@ -9,9 +9,10 @@ import { join } from 'node:path';
 import { createShell, isPackaged, resourcesPath, runAsScriptEnvironment } from './shell';
 import { getHalvoranDirectory, prepareHalvoranDirectory } from './utils/halvoranDirectory';
 import { setHostApplication } from './utils/hostApplication';
+import { nameSourcesInStacks } from './utils/sourceStacks';
 
 process.exitCode = 1; // for an end that nobody meant
-process.setSourceMapsEnabled(true); // for what is loaded from here on
+nameSourcesInStacks();
 
 // A terminal that goes away must not take the program with it.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
