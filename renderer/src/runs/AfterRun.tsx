@@ -24,6 +24,8 @@ export function AfterRun({ run, session }: { run: WorkflowRunRow; session?: Sess
       </Quiet>
     );
   }
+  if (run.outcome === 'merged')
+    return <Quiet title="All steps are done" about="What they changed has landed." />;
   return (
     <Quiet title="All steps are done" about={session && 'Read what has changed, then land it.'}>
       {session && <ActionButton action={reviewAction(session)} />}

@@ -1,4 +1,4 @@
-import { Archive, Copy, Trash2, Undo2 } from 'lucide-react';
+import { Archive, Copy, Play, Trash2, Undo2 } from 'lucide-react';
 import { useState } from 'react';
 import {
   applyRuntimeMix,
@@ -11,14 +11,17 @@ import {
   isHalvoranWorkflowName,
   type WorkflowDefinition,
 } from '../../../shared/types/workflows';
+import { ActionButton } from '../actions/ActionButton';
 import type { Action } from '../actions/action';
 import { useActions } from '../actions/keyboard';
 import { EntryLine } from '../components/basics/EntryLine';
 import { Segments } from '../components/basics/Segments';
+import { useDraft } from '../data/useDraft';
 import { goTo } from '../frame/journey';
 import { SheetHead } from '../frame/Sheet';
 import { ActionMenu } from '../overlays/ActionMenu';
 import { attempt } from '../overlays/toastMessages';
+import { openRunStart } from '../runs/starting/runRequest';
 import { DefinitionEditor } from './DefinitionEditor';
 import { addWorkflow, archiveWorkflow, chooseLevel, resetWorkflow, saveWorkflow } from './deeds';
 import { LEVELS } from './levels';
@@ -40,7 +43,16 @@ export function WorkflowSheet({ workflow, project, definition }: WorkflowSheetPr
   const [asked, ask] = useState<'copy' | 'delete'>();
   const isShipped = isHalvoranWorkflowName(name);
   const mix = runtime_mix ?? DEFAULT_RUNTIME_MIX;
+  const draftKey = `workflow:${id}:${level}`;
+  const [draft] = useDraft(draftKey);
 
+  const start: Action = {
+    id: 'workflows.start',
+    label: 'Start it',
+    icon: Play,
+    disabledBecause: () => (draft ? 'Save or discard your changes first.' : undefined),
+    run: () => openRunStart({ workflowId: id }),
+  };
   const copy: Action = {
     id: 'workflows.duplicate',
     label: 'Duplicate',
@@ -75,6 +87,7 @@ export function WorkflowSheet({ workflow, project, definition }: WorkflowSheetPr
           onChange={(chosen) => void attempt(() => chooseLevel(workflow, chosen))}
         />
       )}
+      {!workflow.archived_at && <ActionButton action={start} isSmall />}
       <ActionMenu label="More" actions={actions} />
     </SheetHead>
   );
@@ -82,7 +95,7 @@ export function WorkflowSheet({ workflow, project, definition }: WorkflowSheetPr
     <DefinitionEditor
       projectId={project.id}
       saved={definition}
-      draftKey={`workflow:${id}:${level}`}
+      draftKey={draftKey}
       isShared={workflow.project_id === null}
       routed={
         isShipped && mix !== DEFAULT_RUNTIME_MIX ? (draft) => applyRuntimeMix(draft, name, mix) : undefined
