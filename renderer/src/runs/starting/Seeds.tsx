@@ -67,7 +67,7 @@ export function Seeds({ choices }: { choices: RunChoices }) {
           label={group ? 'A new idea' : 'What it is about'}
           placeholder={
             group
-              ? 'Or a new idea, in your own words'
+              ? `${rows.length > 0 ? 'Or a' : 'A'} new idea, in your own words`
               : isOwn
                 ? 'What should it do this time?'
                 : 'What should it be about? It asks you for the rest.'

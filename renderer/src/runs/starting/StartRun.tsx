@@ -1,6 +1,9 @@
 import { useEffect, useRef } from 'react';
+import { AGENT_PROVIDER_LABELS } from '../../../../shared/agents/providers';
+import { providerForRuntime } from '../../../../shared/agents/runtimes';
 import type { Workflow } from '../../../../shared/types/workflowRows';
 import { flattenSteps } from '../../../../shared/types/workflows';
+import { useToolState } from '../../agentTools/useToolState';
 import { Button } from '../../components/basics/Button';
 import { classes } from '../../components/classes';
 import { Placeholder } from '../../components/states/Placeholder';
@@ -17,6 +20,7 @@ import { definitionOf, useWorkflows } from '../../workflows/workflowsData';
 import { Dials } from './Dials';
 import { type RunRequest, requestedRun } from './runRequest';
 import { Seeds } from './Seeds';
+import type { Staffing } from './staffing';
 import { startRun } from './startRun';
 import { useRunChoices } from './useRunChoices';
 
@@ -89,9 +93,7 @@ function RunForm({ request, projectId, workflows }: RunFormProps) {
         </div>
       </div>
       <div className="dialog-foot">
-        <span className="mid grow">
-          {obstacle ?? 'It works in a copy of the project. Your own files stay as they are.'}
-        </span>
+        <span className="mid grow">{obstacle ?? <WhatToKnow staffing={choices.staffing} />}</span>
         <Button keys="escape" onClick={close}>
           Cancel
         </Button>
@@ -106,6 +108,17 @@ function RunForm({ request, projectId, workflows }: RunFormProps) {
       </div>
     </form>
   );
+}
+
+/** An agent that nobody is signed in to would fail only once its turn comes. */
+function WhatToKnow({ staffing: { worker, checker } }: { staffing: Staffing }) {
+  const provider = providerForRuntime(worker);
+  const isWorkerOut = useToolState(provider).step === 'signIn';
+  const isCheckerOut = useToolState(checker).step === 'signIn';
+  if (isWorkerOut || isCheckerOut) {
+    return `Nobody is signed in to ${AGENT_PROVIDER_LABELS[isWorkerOut ? provider : checker]} yet.`;
+  }
+  return 'It works in a copy of the project. Your own files stay as they are.';
 }
 
 interface FlowProps {
