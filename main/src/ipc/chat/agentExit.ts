@@ -23,8 +23,9 @@ export function restAfterExit(
 ): void {
   const hasFailed = exitCode !== 0 && !isStopped;
   try {
-    // It may have been told already, and then with its reason.
-    if (hasFailed && sessionManager.getDbSession(sessionId)?.status === 'failed') return;
+    // It may have been told already, and then with its reason. One that was at rest has nothing new to say.
+    const known = hasFailed ? ['failed'] : ['completed', 'stopped'];
+    if (known.includes(sessionManager.getDbSession(sessionId)?.status ?? '')) return;
     sessionManager.updateSession(sessionId, { status: hasFailed ? 'error' : 'stopped' });
   } catch (error) {
     const reason = { error: errorMessage(error) };
