@@ -78,7 +78,7 @@ test('a workflow of their own has variants that take turns, and goes when nobody
 
   await keyboard.press('Control+,');
   await page.getByRole('button', { name: 'Workflows', exact: true }).click();
-  await page.getByRole('button', { name: 'Planner: agent: As all runs' }).click();
+  await page.getByRole('button', { name: 'Planner: agent: Agent of all runs' }).click();
   await page.getByRole('menuitemradio', { name: 'Claude in its terminal' }).click();
   await eventually(() => rpc.halvoran.config.get.query()).toMatchObject({
     data: { runTypeDefaults: { 'workflow:wf-global-planner': { agentRuntime: 'claude-interactive' } } },

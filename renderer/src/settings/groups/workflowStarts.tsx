@@ -23,6 +23,9 @@ import type { Setting, SettingsSection } from '../setting';
 
 const id = 'workflowStarts';
 
+/** Those that are switched on and can lead a run. */
+export const useRunAgentChoices = () => useAgentChoices().filter(({ id }) => isWorkflowLaunchableRuntime(id));
+
 /** What the runs of one workflow start with. */
 const workflowStarts: Setting = {
   id,
@@ -65,7 +68,7 @@ function Start({ workflow }: { workflow: Workflow }) {
   const { agentRuntime, substrate, model } = runTypeDefault(settings?.runTypeDefaults, key) ?? {};
   const runtime =
     agentRuntime === 'claude-sdk' && substrate === 'interactive' ? 'claude-interactive' : agentRuntime;
-  const agents = useAgentChoices().filter((agent) => isWorkflowLaunchableRuntime(agent.id));
+  const agents = useRunAgentChoices();
   const models = useModels(
     providerForRuntime(runtime ?? settings?.defaultAgentRuntime ?? 'claude-sdk'),
     model ?? AS_ALL,
@@ -80,18 +83,20 @@ function Start({ workflow }: { workflow: Workflow }) {
       substrate: chosen === 'claude-sdk' ? 'sdk' : chosen === 'claude-interactive' ? 'interactive' : null,
       model: null,
     });
-  const asAll = { id: AS_ALL, label: 'As all runs' } as const;
   return (
     <SettingRow of={{ id: `${id}.${workflow.id}`, name: nameOf(workflow) }}>
       <ChoiceMenu
         label={`${nameOf(workflow)}: agent`}
-        choices={[asAll, ...agents]}
+        choices={[{ id: AS_ALL, label: 'Agent of all runs' }, ...agents]}
         value={runtime ?? AS_ALL}
         onChange={chooseAgent}
       />
       <ChoiceMenu
         label={`${nameOf(workflow)}: model`}
-        choices={[asAll, ...models.filter((choice) => choice.id !== AS_ALL)]}
+        choices={[
+          { id: AS_ALL, label: 'Model of all runs' },
+          ...models.filter((choice) => choice.id !== AS_ALL),
+        ]}
         value={model ?? AS_ALL}
         onChange={(chosen) => change({ model: chosen || null })}
       />

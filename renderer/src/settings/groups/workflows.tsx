@@ -1,4 +1,3 @@
-import { WORKFLOW_AGENT_RUNTIME_LABELS } from '../../../../shared/agents/runtimes';
 import { DEFAULT_ARTIFACT_COMMIT_DIR } from '../../../../shared/types/artifacts';
 import {
   CLI_SUBSTRATES,
@@ -14,7 +13,7 @@ import { asNumber, asText, written } from '../entries/written';
 import { member, memberOf } from '../held';
 import { useModels } from '../modelChoices';
 import type { SettingsGroup } from '../setting';
-import { singleWorkflows } from './workflowStarts';
+import { singleWorkflows, useRunAgentChoices } from './workflowStarts';
 
 const useModel = member('defaultLaunchModel', DEFAULT_WORKFLOW_MODEL);
 
@@ -33,7 +32,7 @@ export const workflows: SettingsGroup = {
           name: 'Agent',
           words: 'runtime provider',
           useHeld: member('defaultAgentRuntime', 'claude-sdk'),
-          useChoices: choicesOf(WORKFLOW_AGENT_RUNTIME_LABELS),
+          useChoices: useRunAgentChoices,
         }),
         choice({
           id: 'defaultLaunchModel',
