@@ -1,7 +1,7 @@
 import { memo, useState } from 'react';
 import { Button } from '../basics/Button';
 import { splitBlocks } from '../documents/blocks';
-import { Markdown } from '../documents/Markdown';
+import { FinishedMarkdown, Markdown } from '../documents/Markdown';
 import { inBytes } from '../words';
 
 /** Characters. The page would stand still for seconds while it reads and sets a text of some megabytes. */
@@ -30,7 +30,7 @@ export const AgentTurn = memo(function AgentTurn({ text, at, isStreaming, isStop
           // What stands above is not read again with all that follows.
           splitBlocks(shown).map((block, index) => <Markdown key={index} text={block} />)
         ) : (
-          <Markdown text={text} />
+          <FinishedMarkdown text={text} />
         )}
         {left > 0 && (
           <Button isSmall aria-expanded={false} onClick={() => setCount(count + 1)}>

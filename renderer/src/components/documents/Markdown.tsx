@@ -1,4 +1,4 @@
-import { memo, type ReactNode } from 'react';
+import { memo, type ReactElement, type ReactNode } from 'react';
 import ReactMarkdown, { type Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { type MarkedPassage, markPassages } from '../../documents/notes/passages';
@@ -17,16 +17,35 @@ interface MarkdownProps {
  * and links lead only to web addresses, which open in the person's own browser.
  */
 export const Markdown = memo(function Markdown({ text, marks }: MarkdownProps) {
-  return (
-    <ReactMarkdown
-      remarkPlugins={[remarkGfm]}
-      rehypePlugins={marks && [[markPassages, marks]]}
-      components={COMPONENTS}
-      urlTransform={webAddressOnly}
-    >
-      {text}
-    </ReactMarkdown>
-  );
+  return read(text, marks);
+});
+
+const read = (text: string, marks?: readonly MarkedPassage[]): ReactElement =>
+  ReactMarkdown({
+    remarkPlugins: [remarkGfm],
+    rehypePlugins: marks && [[markPassages, marks]],
+    components: COMPONENTS,
+    urlTransform: webAddressOnly,
+    children: text,
+  });
+
+/** Characters, of all texts together. What is read of them takes several times as much memory. */
+const KEPT_LENGTH = 200_000;
+/** The one shown last stands last. */
+const kept = new Map<string, ReactElement>();
+let keptLength = 0;
+
+/** A text that no longer grows. Whoever comes back to it soon does not wait until it is read again. */
+export const FinishedMarkdown = memo(function FinishedMarkdown({ text }: { text: string }) {
+  const content = kept.get(text) ?? read(text);
+  if (!kept.delete(text)) keptLength += text.length;
+  kept.set(text, content);
+  for (const oldest of kept.keys()) {
+    if (keptLength <= KEPT_LENGTH) break;
+    kept.delete(oldest);
+    keptLength -= oldest.length;
+  }
+  return content;
 });
 
 const webAddressOnly = (address: string) => (/^https?:\/\//i.test(address) ? address : undefined);
