@@ -17,7 +17,11 @@ export const bringTalk = (id: string, source: TranscriptSource): void => void ot
 /** The chats that somebody looks at, by panel. */
 const openChats = new Map<string, OpenChat>();
 
-/** A transcript with everybody who shows it; read while there is somebody. */
+/** Those that nobody looks at any more, the last one left last. They stay true, so whoever comes back need not wait. */
+const leftChats = new Set<OpenChat>();
+const MOST_LEFT_CHATS = 12;
+
+/** A transcript with everybody who shows it; read once there is somebody. */
 class OpenChat {
   readonly transcript: Transcript;
   private readonly listeners = { items: new Set<() => void>(), writing: new Set<() => void>() };
@@ -34,16 +38,25 @@ class OpenChat {
   listen(what: keyof typeof this.listeners, notify: () => void): () => void {
     if (!this.isOpen) this.transcript.open();
     this.isOpen = true;
+    leftChats.delete(this);
     this.listeners[what].add(notify);
     return () => {
       this.listeners[what].delete(notify);
       // Whoever only changes places listens again at once.
       queueMicrotask(() => {
         if (!this.isUnused || openChats.get(this.panelId) !== this) return;
-        this.transcript.close();
-        openChats.delete(this.panelId);
+        leftChats.add(this);
+        const [oldest] = leftChats;
+        if (this.transcript.view().state !== 'ready') this.close();
+        else if (leftChats.size > MOST_LEFT_CHATS) oldest?.close();
       });
     };
+  }
+
+  private close(): void {
+    this.transcript.close();
+    leftChats.delete(this);
+    openChats.delete(this.panelId);
   }
 
   private get isUnused(): boolean {
