@@ -29,6 +29,17 @@ const sdkStandsBeside = {
   },
 };
 
+/** Packages that stay as they are installed: native ones, and one that asks for more when it is loaded. */
+const OUTSIDE = ['better-sqlite3', 'node-pty', 'ws'];
+
+/** Its messages in sixty languages would be loaded at each start. We show the English ones. */
+const zodInEnglish = {
+  name: 'zod-in-english',
+  setup({ onLoad }) {
+    onLoad({ filter: /[\\/]zod[\\/]v4[\\/]locales[\\/]index\.js$/ }, () => ({ contents: '' }));
+  },
+};
+
 /** Scripts that agents start, each whole by itself. They stay where `shippedFile()` finds them by their path. */
 const AGENT_SCRIPTS = [
   'orchestrator/mcpServer/bridge/agentToolServer.ts',
@@ -68,14 +79,14 @@ export async function buildMain(out, { isDevelopment = false } = {}) {
     platform: 'node',
     target: 'node20',
     format: 'esm',
-    packages: 'external',
+    external: OUTSIDE,
     // A single character beyond Latin-1 doubles what the text takes in memory, so patterns have \u2014 for a dash.
     minifyWhitespace: true,
     sourcemap: true,
     sourcesContent: false, // read again at each start, and the sources lie beside
     splitting: true,
     chunkNames: `${PART}[name]-[hash]`,
-    plugins: [sdkStandsBeside],
+    plugins: [sdkStandsBeside, zodInEnglish],
   });
   await build({
     ...common,
