@@ -15,6 +15,8 @@ interface DialogProps {
   actions?: readonly Action[];
   /** A click beside it does not close it. */
   staysOpen?: boolean;
+  /** A list below its text field, which Escape closes first. */
+  hasOpenList?: boolean;
   className?: string;
   children: ReactNode;
 }
@@ -25,7 +27,7 @@ const liesAbove = (target: EventTarget | null): boolean =>
 
 /** Lies on the page until it is done. It holds the focus, and gives it back. */
 export function Dialog(props: DialogProps) {
-  const { label, isOpen, onClose, actions = [], staysOpen = false, className, children } = props;
+  const { label, isOpen, onClose, actions = [], staysOpen = false, hasOpenList, className, children } = props;
   const focusedBefore = useRef<Element>(null);
   const giveFocusBack = (event: Event) => {
     event.preventDefault(); // it would go to the button that opened it, and keys have none
@@ -48,7 +50,8 @@ export function Dialog(props: DialogProps) {
               (staysOpen || liesAbove(event.detail.originalEvent.target)) && event.preventDefault()
             }
             onEscapeKeyDown={(event) =>
-              (liesAbove(event.target) || focusOf(event.target) === 'terminal') && event.preventDefault()
+              (liesAbove(event.target) || focusOf(event.target) === (hasOpenList ? 'text' : 'terminal')) &&
+              event.preventDefault()
             }
           >
             <Primitive.Title className="unseen">{label}</Primitive.Title>

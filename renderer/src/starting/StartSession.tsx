@@ -82,6 +82,7 @@ export function StartSession() {
       onWrite={names.write}
       textRef={field}
       takesKey={names.takesKey}
+      hasOpenList={names.files.length > 0}
       onPaste={files.onPaste}
       refusal={
         obstacle ? (

@@ -21,6 +21,7 @@ interface StartDialogProps {
   textRef?: Ref<HTMLTextAreaElement>;
   /** Takes keys before the field does, for a list that is open below it. True when it used one. */
   takesKey?: (event: KeyboardEvent) => boolean;
+  hasOpenList?: boolean;
   /** Why it did not start the last time. */
   refusal?: ReactNode;
   /** What else can be made of the text. */
@@ -51,7 +52,13 @@ export function StartDialog(props: StartDialogProps) {
   };
   const refusal = props.refusal || (isRefused && <EntryError>{disabledBecause}</EntryError>);
   return (
-    <Dialog label="Start something new" className="starting" isOpen={isOpen} onClose={close}>
+    <Dialog
+      label="Start something new"
+      className="starting"
+      isOpen={isOpen}
+      onClose={close}
+      hasOpenList={props.hasOpenList}
+    >
       <textarea
         ref={props.textRef}
         className="write"
