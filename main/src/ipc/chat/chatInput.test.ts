@@ -178,6 +178,18 @@ test('an agent in a terminal is typed to while it lives, and comes back with the
   expect(parrot.starts.map(([prompt]) => prompt)).toEqual(['', 'Water it', 'Weed it']);
 });
 
+test('closing a terminal that rests leaves its session as it was, read or unread', async () => {
+  const parrot = new Parrot({});
+  const { ask, project, databaseService } = await chatProgram({ interactiveCliManager: parrot });
+  const created = await ask('sessions:create-quick', { projectId: project.id });
+  const { sessionId = '', claudePanelId = '' } = (created.success && created.data) || {};
+  await eventually(() => parrot.isPanelRunning(claudePanelId)).toBe(true);
+  const before = databaseService.getSession(sessionId);
+  await parrot.killProcess(claudePanelId);
+  expect(databaseService.getSession(sessionId)).toEqual(before);
+  expect(before?.status).toBe('completed');
+});
+
 test('a terminal that has ended opens where its agent left off when its user asks for that', async () => {
   const parrot = new Parrot({});
   const { ask, project, databaseService, panelManager } = await chatProgram({
