@@ -13,7 +13,8 @@ export const journey = remembered<Journey>('journey', journeySchema, { before: [
 export const goTo = (place: Place): void => journey.update((current) => walkTo(current, place));
 export const goBackTo = (place: Place): void => journey.update((current) => returnTo(current, place));
 export const goBack = (): void => journey.update(walkBack);
-export const leave = (item: string): void => journey.update((current) => leaveItem(current, item));
+export const leave = (item: string, fits?: (place: Place) => boolean): void =>
+  journey.update((current) => leaveItem(current, item, fits));
 /** Opens the view; from within it, returns to where one was. */
 export const toggle = (view: string): void => journey.update((current) => toggleView(current, view));
 /** Tells which parts of the application are used. */

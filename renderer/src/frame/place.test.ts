@@ -26,4 +26,5 @@ test('a session that goes is never led back to', () => {
   const journey = leaveItem({ current: session, before: [session, other] }, 'a');
   expect(journey).toEqual({ current: other, before: [] });
   expect(leaveItem(journey, 'b').current).toBeUndefined();
+  expect(leaveItem({ current: session, before: [other] }, 'a', () => false).current).toBeUndefined();
 });

@@ -36,11 +36,18 @@ export function walkBack({ current, before }: Journey): Journey {
   return { current: before.at(-1) ?? current, before: before.slice(0, -1) };
 }
 
-/** For an item that goes: one is where one was before it, and is never led back to it. */
-export function leaveItem({ current, before }: Journey, item: string): Journey {
+/** For an item that goes: one is where one was before it if that fits, and is never led back to it. */
+export function leaveItem(
+  { current, before }: Journey,
+  item: string,
+  fits: (place: Place) => boolean = () => true,
+): Journey {
   const left = before.filter((place) => place.item !== item);
   if (current?.item !== item) return { current, before: left };
-  return { current: left.at(-1), before: left.slice(0, -1) };
+  const last = left.at(-1);
+  return last && fits(last)
+    ? { current: last, before: left.slice(0, -1) }
+    : { current: undefined, before: left };
 }
 
 /** Opens the view; from within it, returns to where one was. */

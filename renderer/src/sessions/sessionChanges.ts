@@ -10,6 +10,7 @@ import { attempt, showToast } from '../overlays/toastMessages';
 import { hasOwnBranch } from '../review/session';
 import { lookAtCleanUps } from './CleanUps';
 import { gitStatusOf } from './gitStatus';
+import { currentSessions } from './sessionStore';
 
 const { sessions } = mainProcess;
 
@@ -32,12 +33,15 @@ export const leavingSessions = new Value<ReadonlySet<string>>(new Set());
 
 /** Ends its agents and takes its worktree away, once nobody has called it back. Its branch stays. */
 export function dismissSession(session: Session): void {
-  const { id } = session;
+  const { id, projectId } = session;
+  const elsewhere = new Set(
+    currentSessions().flatMap((other) => (other.projectId === projectId ? [] : other.id)),
+  );
   const stay = () =>
     leavingSessions.update((leaving) => new Set([...leaving].filter((leavingId) => leavingId !== id)));
   leavingSessions.update((leaving) => new Set(leaving).add(id));
   const before = journey.get();
-  leave(id);
+  leave(id, ({ item }) => !item || !elsewhere.has(item)); // the person stays in the project
   showToast({
     text: dismissalInWords(session),
     undo: () => {
