@@ -168,6 +168,24 @@ test('the answer that ends a walk does not set its run going again', async () =>
   expect(atRest).toEqual([['awaiting_review', false]]);
 });
 
+test('a quit ends a walk before the agent of its step does', async () => {
+  let signal: AbortSignal | undefined;
+  const run = (context: ProgrammaticRunContext) =>
+    new Promise<void>((end) => {
+      signal = context.signal;
+      signal.addEventListener('abort', () => end());
+    });
+  const { executor, runId, status } = driving(
+    { execution_model: 'programmatic', status: 'running' },
+    { programmaticRunner: { run } },
+  );
+  const execution = executor.execute(runId);
+  executor.pause();
+  expect(signal?.aborted).toBe(true);
+  await execution;
+  expect(status()).toBe('running'); // the next start goes on with it
+});
+
 test('a walk gets all that steers it, and can be ended', async () => {
   const contexts: ProgrammaticRunContext[] = [];
   const run = (context: ProgrammaticRunContext) =>

@@ -196,6 +196,8 @@ export class RunExecutor {
   /** For a quit: whatever ends from now on was cut off, and the next start decides what becomes of it. */
   pause(): void {
     this.isPaused = true;
+    // A step whose agent ends with the program would count as done.
+    for (const { walk } of this.executions.values()) walk?.abort();
   }
 
   // Steering a walk
