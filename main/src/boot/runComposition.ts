@@ -1,3 +1,4 @@
+import { isUnknownStreamEvent } from '../../../shared/streamParser/claudeStreamEvent';
 import type { RunStreamEnvelope } from '../../../shared/types/runStream';
 import { managerOfLane } from '../ipc/chat/laneManagers';
 import type { AppServices } from '../ipc/services';
@@ -54,7 +55,12 @@ export function composeRuns(services: AppServices): BootHooks {
     ({ runId, data: payload, envelope }) => pushToPage(`halvoran:stream:${runId}`, { ...envelope, payload }),
   );
   const publisher = services.permissionTrust.wrapRunPublisher({
-    publish: (runId, envelope) => output.take(runId, { runId, data: envelope.payload, envelope }),
+    publish(runId, envelope) {
+      const { payload } = envelope;
+      // The page knows more of what agents say than is stored: that their model does not answer.
+      const data = isUnknownStreamEvent(payload) ? Object(payload.raw) : payload;
+      output.take(runId, { runId, data, envelope });
+    },
   } satisfies RunStreamPublisher);
   const board = TaskChangeRouter.getInstance();
   registerStepTool({ db, logger });

@@ -3,9 +3,11 @@ import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import type { Session } from '../../../shared/types/session';
 import type { Ask } from '../asks/ask';
 import { Conversation } from '../chat/Conversation';
+import { standstillInWords } from '../chat/retry';
 import { useTranscript } from '../chat/useTranscript';
 import { Quiet } from '../components/states/Quiet';
 import { RUN_TAB } from './place';
+import { useTurns } from './runsData';
 import { type RunSpeakers, runTalk } from './runTalk';
 
 interface RunConversationProps extends RunSpeakers {
@@ -26,9 +28,19 @@ export function RunConversation({ session, isWorking, toEnd, ...speakers }: RunC
     [isWorking, sessionId],
   );
   const talkId = runTalk(speakers);
-  const { state, items } = useTranscript(talkId);
+  const { state, items, retry } = useTranscript(talkId);
+  const { runId, stepId, taskId } = speakers;
+  // Another maker's agent may check the work.
+  const provider =
+    useTurns(runId).findLast((turn) => (taskId ? turn.taskId === taskId : turn.stepId === stepId))
+      ?.provider ?? session?.agentProvider;
+  const agent = provider ? AGENT_PROVIDER_LABELS[provider] : 'The agent';
   if (isWorking && state === 'ready' && items.length === 0) {
-    return <Quiet title="The agent gets ready" about="What it says and does comes here." />;
+    return retry ? (
+      <Quiet title={`${agent} waits`} about={`It ${standstillInWords(retry)}.`} />
+    ) : (
+      <Quiet title="The agent gets ready" about="What it says and does comes here." />
+    );
   }
   return (
     <Conversation
@@ -37,7 +49,7 @@ export function RunConversation({ session, isWorking, toEnd, ...speakers }: RunC
       isWorking={isWorking}
       isAskedHere={isAskedHere}
       toEnd={toEnd ?? ownWay}
-      agent={session ? AGENT_PROVIDER_LABELS[session.agentProvider] : 'The agent'}
+      agent={agent}
     >
       <Quiet title="Nothing was said here" about="Words and deeds of its agent stand here." />
     </Conversation>
