@@ -18,7 +18,7 @@ test('a session in a terminal opens idle, asks in the inbox, and rests after its
     const session = await rpc.sessions.get.query({ sessionId });
     return session.success && session.data?.status;
   };
-  await eventually(status).toBe('completed_unviewed');
+  await eventually(status).toBe('stopped');
 
   await page.evaluate((id) => window.desktopApi.sessions.sendInput(id, 'Plant tea'), sessionId);
   const { listPending, respond } = rpc.approvals;
