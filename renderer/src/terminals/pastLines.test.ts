@@ -1,9 +1,10 @@
 import { Terminal } from '@xterm/xterm';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { resizeInPlace, shortenPastLines } from './pastLines';
 
 test('a terminal whose past lines were shortened shows the same as another one', async () => {
   vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   vi.stubGlobal('cancelIdleCallback', () => {});
   vi.stubGlobal('requestIdleCallback', (work: IdleRequestCallback) => {
     work({ timeRemaining: () => 1, didTimeout: false });
@@ -23,15 +24,15 @@ test('a terminal whose past lines were shortened shows the same as another one',
   const long = `${'oolong '.repeat(12)}\r\n`;
   await print((lines + long).repeat(4));
   await print(long + lines);
-  const firstLine = (terminal: Terminal) => terminal.buffer.normal.getLine(0)?.length;
-  expect(firstLine(shortened)).toBeLessThan(firstLine(other)!);
+  const { normal } = shortened.buffer;
+  const lengths = Array.from({ length: normal.baseY }, (_, y) => normal.getLine(y)?.length);
+  expect(lengths).toContain('tea'.length + 1);
   for (const columns of [15, 50]) {
     resizeInPlace(shortened, () => shortened.resize(columns, 8));
     other.resize(columns, 8);
     await print(`\u001b[H\u001b[${columns}Gx`); // in a line that has come back into view
   }
   stop();
-  vi.useRealTimers();
 });
 
 test('who reads past lines still reads them when they wrap in another way', async () => {
