@@ -18,6 +18,12 @@ test('an agent elsewhere gets what was written before a crash once, and answers'
   const { agentId } = connected;
   const agent = agentByBrief(connected.pairing!.instructionBrief!);
 
+  const { getThread } = app.rpc.halvoran.persistentAgents;
+  // The program says something first, to see whether the connection works.
+  await eventually(async () => (await getThread.query({ agentId })).messages).toMatchObject([
+    { sendState: 'on_bridge' },
+  ]);
+
   cloud.fault = ({ path }) => (path.endsWith('/outbound') ? 'drop-answer' : undefined);
   await app.rpc.halvoran.persistentAgents.send.mutate({ agentId, text: 'Is the build green?' });
   await eventually(() => cloud.relay.connections[0]!.outbound.map(({ body }) => body)).toContain(
@@ -28,8 +34,10 @@ test('an agent elsewhere gets what was written before a crash once, and answers'
   app = await startApp(options);
   await app.rpc.halvoran.cloud.unlock.mutate();
 
-  const { getThread } = app.rpc.halvoran.persistentAgents;
-  const thread = async () => (await getThread.query({ agentId })).messages.filter(({ isProbe }) => !isProbe);
+  const thread = async () =>
+    (await app.rpc.halvoran.persistentAgents.getThread.query({ agentId })).messages.filter(
+      ({ isProbe }) => !isProbe,
+    );
   await eventually(thread).toMatchObject([{ sendState: 'on_bridge' }]);
   expect((await agent.read()).filter((text) => text === 'Is the build green?')).toHaveLength(1);
   await agent.say('It is.');
