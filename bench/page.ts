@@ -7,6 +7,7 @@ import { projectWithSession } from '../test/builders/projectWithSession';
 import { median, report } from './tools/measure';
 import { measureProgram } from './tools/program';
 
+const FRAME_MS = 1000 / 60;
 const AGENTS = 12;
 const KEYS = 100;
 const ROUNDS = 4;
@@ -49,9 +50,10 @@ async function measureAtWork(page: Page, chats: readonly string[]): Promise<void
   await wait(2000);
   const atWork = await measureUse(page);
 
-  const circumstances = `with ${AGENTS} agents writing, against none, at the 95th percentile`;
-  report(`a key, ${circumstances}`, late(atWork.keys), late(atRest.keys), 1.5);
-  report(`another session, ${circumstances}`, late(atWork.switches), late(atRest.switches), 1.5);
+  const circumstances = `with ${AGENTS} agents writing, at the 95th percentile`;
+  const restingKey = Math.max(late(atRest.keys), FRAME_MS); // whether one is faster than a frame is chance
+  report(`a key, ${circumstances}, against none`, late(atWork.keys), restingKey, 1.5);
+  report(`another session, ${circumstances}, against a frame`, late(atWork.switches), FRAME_MS, 6);
 }
 
 /** How long keys take until they are painted, and how long the way to another session takes. */
