@@ -45,6 +45,7 @@ export const toolQuery = (provider: AgentProvider) =>
       const { isDemo } = await queryClient.ensureQueryData(versionQuery);
       return isDemo ? PLAYED : requests.providers.detect(provider);
     },
+    staleTime: 60_000, // it starts the tool
   });
 
 /** A demonstration plays every agent, whatever is installed. */
