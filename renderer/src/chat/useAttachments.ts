@@ -17,8 +17,6 @@ export interface Attachments {
   remove: (path: string) => void;
   /** Instead of those that are there. */
   put: (paths: readonly string[]) => void;
-  /** Beside those that were added meanwhile. */
-  putBack: (paths: readonly string[]) => void;
   /** Takes pictures and long texts; everything else is pasted as usual. */
   onPaste: (event: ClipboardEvent) => void;
 }
@@ -38,7 +36,6 @@ export function useAttachments(draftKey: string, ownerId: string): Attachments {
     add,
     remove: (path) => put(paths.filter((kept) => kept !== path)),
     put,
-    putBack: (added) => addFiles(draftKey, added),
     onPaste: (event) => {
       const { files } = event.clipboardData;
       const text = event.clipboardData.getData('text/plain');

@@ -4,7 +4,7 @@ import { providerForRuntime, runtimeSupportsEffort } from '../../../shared/agent
 import { AttachedFiles, FileInput } from '../chat/AttachedFiles';
 import { withFiles } from '../chat/attachments';
 import { FileNames } from '../chat/FileNames';
-import { useAttachments } from '../chat/useAttachments';
+import { putMessageBack, useAttachments } from '../chat/useAttachments';
 import { useFileNames } from '../chat/useFileNames';
 import { EntryError } from '../components/basics/EntryError';
 import { StartDialog, StartOption } from '../components/start/StartDialog';
@@ -19,7 +19,6 @@ import { ASKS_ABOUT_CHOICES, startEffortChoices } from '../sessions/agentChoices
 import { useModels } from '../settings/modelChoices';
 import { Refusal } from '../settings/Refusal';
 import { startSession } from './startSession';
-import { addToStart } from './startWith';
 import { useAgentChoices, useStartChoices, useWorkplaces } from './useStartChoices';
 
 export const isStarting = new Value(false);
@@ -51,12 +50,12 @@ export function StartSession() {
     write('');
     files.put([]);
     forgetChoices(); // the next session may be under way before this one stands
+    const message = withFiles(draft, files.paths);
     try {
-      const item = await startSession({ ...choices, projectId: project.id }, withFiles(draft, files.paths));
+      const item = await startSession({ ...choices, projectId: project.id }, message);
       if (!staysHere) goTo({ view: 'session', item });
     } catch (error) {
-      addToStart(draft); // nothing is lost, nor what was begun meanwhile
-      files.putBack(files.paths);
+      putMessageBack(START_DRAFT, message);
       choose(choices);
       setRefusal(error);
       isStarting.set(true);
