@@ -2,7 +2,7 @@ import { Dialog as Primitive } from 'radix-ui';
 import { type ReactNode, useContext, useRef } from 'react';
 import type { Action } from '../actions/action';
 import { KEY_LAYERS, KeyLayerContext, useActions } from '../actions/keyboard';
-import { focusOf } from '../actions/keyReach';
+import { focusOf, keepsEscape } from '../actions/keyReach';
 import { classes } from '../components/classes';
 import { isFocusFree } from '../components/focus';
 
@@ -15,8 +15,6 @@ interface DialogProps {
   actions?: readonly Action[];
   /** A click beside it does not close it. */
   staysOpen?: boolean;
-  /** A list below its text field, which Escape closes first. */
-  hasOpenList?: boolean;
   className?: string;
   children: ReactNode;
 }
@@ -27,7 +25,7 @@ const liesAbove = (target: EventTarget | null): boolean =>
 
 /** Lies on the page until it is done. It holds the focus, and gives it back. */
 export function Dialog(props: DialogProps) {
-  const { label, isOpen, onClose, actions = [], staysOpen = false, hasOpenList, className, children } = props;
+  const { label, isOpen, onClose, actions = [], staysOpen = false, className, children } = props;
   const focusedBefore = useRef<Element>(null);
   const giveFocusBack = (event: Event) => {
     event.preventDefault(); // it would go to the button that opened it, and keys have none
@@ -50,7 +48,9 @@ export function Dialog(props: DialogProps) {
               (staysOpen || liesAbove(event.detail.originalEvent.target)) && event.preventDefault()
             }
             onEscapeKeyDown={(event) =>
-              (liesAbove(event.target) || focusOf(event.target) === (hasOpenList ? 'text' : 'terminal')) &&
+              (liesAbove(event.target) ||
+                keepsEscape(event.target) ||
+                focusOf(event.target) === 'terminal') &&
               event.preventDefault()
             }
           >

@@ -21,6 +21,7 @@ interface StartDialogProps {
   textRef?: Ref<HTMLTextAreaElement>;
   /** Takes keys before the field does, for a list that is open below it. True when it used one. */
   takesKey?: (event: KeyboardEvent) => boolean;
+  /** Escape closes that one first. */
   hasOpenList?: boolean;
   /** Why it did not start the last time. */
   refusal?: ReactNode;
@@ -52,18 +53,13 @@ export function StartDialog(props: StartDialogProps) {
   };
   const refusal = props.refusal || (isRefused && <EntryError>{disabledBecause}</EntryError>);
   return (
-    <Dialog
-      label="Start something new"
-      className="starting"
-      isOpen={isOpen}
-      onClose={close}
-      hasOpenList={props.hasOpenList}
-    >
+    <Dialog label="Start something new" className="starting" isOpen={isOpen} onClose={close}>
       <textarea
         ref={props.textRef}
         className="write"
         aria-label="What should be done?"
         placeholder="What should be done?"
+        data-keeps-escape={props.hasOpenList || undefined}
         value={draft}
         onFocus={continueText}
         onChange={({ currentTarget }) => onWrite(currentTarget.value)}
