@@ -24,22 +24,25 @@ interface AgentTerminalProps {
   head?: ReactNode;
 }
 
-const OPENING_MS = 500;
-
 /** An agent in its own terminal, or the way to open it again. */
 export function AgentTerminalSheet({ session, panel, head }: AgentTerminalProps) {
   const name = AGENT_PROVIDER_LABELS[session.agentProvider];
   const source = useMemo(() => agentTerminalOf(panel.id), [panel.id]);
   const isVisible = useContext(PaceContext) === 'frame';
-  const { data: terminal } = useQuery({
+  const { data: terminal, refetch } = useQuery({
     queryKey: ['agentTerminal', panel.id, session.status],
     queryFn: () => requests.sessions.getInteractiveResumeState(session.id, panel.id),
     placeholderData: (before) => before,
-    // Whoever opens it is answered before its agent is there.
-    refetchInterval: ({ state }) => isVisible && state.data?.replRunning === false && OPENING_MS,
   });
   const open = () => attempt(() => requests.sessions.resumeInteractive(session.id, panel.id));
   const isClosed = terminal?.replRunning === false;
+  useEffect(() => {
+    if (!isClosed) return;
+    // Whoever opens it is answered before its agent is there.
+    const stop = window.desktopBridge.on(source.channel, () => void refetch());
+    void refetch(); // it may have begun to print before anybody listened
+    return stop;
+  }, [isClosed, source, refetch]);
   useAnswersOnScreen(session.id, isVisible);
   // What Claude has printed is not kept.
   const hasLastWords = isClosed && session.status === 'error' && session.agentProvider !== 'claude';
