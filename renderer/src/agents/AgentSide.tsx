@@ -38,7 +38,7 @@ export function AgentSide({ draft, usage, onChange }: AgentSideProps) {
 type PartProps = Omit<AgentSideProps, 'usage'>;
 
 function RunsOn({ draft: { runtime, model, providerModel }, onChange }: PartProps) {
-  const agents = useStepAgentChoices();
+  const agents = useStepAgentChoices(runtime);
   const choose = (chosen: AgentRuntime | null) =>
     onChange({ runtime: chosen, model: null, providerModel: null });
   return (
@@ -59,7 +59,7 @@ function RunsOn({ draft: { runtime, model, providerModel }, onChange }: PartProp
           >
             {label}
           </Choice>
-          {disabledBecause && <span className="dim">not found</span>}
+          {disabledBecause && <span className="dim">cannot start</span>}
           {runtime === id && (
             <ModelMenu runtime={id} model={model ?? providerModel ?? AUTO} onChange={onChange} />
           )}

@@ -16,7 +16,7 @@ import { useStepAgentChoices } from '../starting/useStartChoices';
 
 /** Where one maker's limit is used up, another may do the work. */
 export function SwitchAgents({ run }: { run: WorkflowRunRow }) {
-  const agents = useStepAgentChoices();
+  const agents = useStepAgentChoices(run.agent_runtime);
   const other = agents.find(
     ({ id, disabledBecause }) => !disabledBecause && providerForRuntime(id) !== run.agent_provider,
   );

@@ -5,9 +5,11 @@ import { isAnyEffortLevel } from '../../../shared/agents/effort';
 import { AGENT_PROVIDER_LABELS, AGENT_PROVIDERS, workingProviders } from '../../../shared/agents/providers';
 import {
   type AgentRuntime,
+  isWorkflowLaunchableRuntime,
   PROVIDER_DEFAULT_RUNTIME,
   providerForRuntime,
   runtimesWithCapability,
+  type WorkflowLaunchableRuntime,
 } from '../../../shared/agents/runtimes';
 import type { AppConfig } from '../../../shared/types/config';
 import type { ToolDetection } from '../../../shared/types/onboardingDetection';
@@ -86,33 +88,44 @@ function isOn(settings: Partial<AppConfig> | undefined, runtime: AgentRuntime): 
   return workingProviders(settings)[providerForRuntime(runtime)];
 }
 
-/** Every agent that is switched on, as a chat and in its own terminal. */
-export function useAgentChoices(): readonly MenuChoice<AgentRuntime>[] {
+/** Every agent that is switched on, as a chat and in its own terminal. One that is `chosen` is there in any case. */
+export function useAgentChoices(
+  ...chosen: readonly (string | null | undefined)[]
+): readonly MenuChoice<AgentRuntime>[] {
   const settings = useSettings();
   const obstacleOf = useAgentObstacles();
-  return AVAILABLE.filter((runtime) => isOn(settings, runtime)).map((runtime) => {
-    const provider = providerForRuntime(runtime);
-    const name = AGENT_PROVIDER_LABELS[provider];
-    const isTerminal = !runtime.endsWith('-sdk');
-    return {
-      id: runtime,
-      label: isTerminal ? `${name} in its terminal` : name,
-      disabledBecause: settings?.demoMode ? undefined : obstacleOf(runtime),
-    };
+  return AVAILABLE.flatMap((id) => {
+    const name = AGENT_PROVIDER_LABELS[providerForRuntime(id)];
+    const label = id.endsWith('-sdk') ? name : `${name} in its terminal`;
+    if (isOn(settings, id))
+      return [{ id, label, disabledBecause: settings?.demoMode ? undefined : obstacleOf(id) }];
+    return chosen.includes(id)
+      ? [{ id, label: `${label}, switched off`, disabledBecause: SWITCHED_OFF }]
+      : [];
   });
 }
 
+const SWITCHED_OFF = 'The settings can switch it on again.';
+
 /** The agents that can do a step of a workflow: those that need no terminal. */
-export const useStepAgentChoices = (): readonly MenuChoice<AgentRuntime>[] =>
-  useAgentChoices().filter(({ id }) => STRUCTURED.includes(id));
+export const useStepAgentChoices = (
+  ...chosen: readonly (string | null | undefined)[]
+): readonly MenuChoice<AgentRuntime>[] =>
+  useAgentChoices(...chosen).filter(({ id }) => STRUCTURED.includes(id));
+
+/** Those that can lead a run. */
+export const useRunAgentChoices = (
+  ...chosen: readonly (string | null | undefined)[]
+): readonly MenuChoice<WorkflowLaunchableRuntime>[] =>
+  useAgentChoices(...chosen).flatMap(({ id, ...choice }) =>
+    isWorkflowLaunchableRuntime(id) ? [{ id, ...choice }] : [],
+  );
 
 const STRUCTURED: readonly AgentRuntime[] = Object.values(PROVIDER_DEFAULT_RUNTIME);
 
 /** Answers why an agent cannot start here, for those that cannot. */
 function useAgentObstacles(): (runtime: AgentRuntime) => string | undefined {
-  const answers = useQueries({
-    queries: AGENT_PROVIDERS.map((provider) => ({ ...toolQuery(provider), staleTime: 60_000 })),
-  });
+  const answers = useQueries({ queries: AGENT_PROVIDERS.map(toolQuery) });
   return (runtime) => {
     const { data, error } = answers[AGENT_PROVIDERS.indexOf(providerForRuntime(runtime))] ?? {};
     return error ? reasonOf(error) : data && whatIsMissing(data, runtime);

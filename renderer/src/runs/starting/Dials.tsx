@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { AGENT_PROVIDER_LABELS } from '../../../../shared/agents/providers';
-import { providerForRuntime, type WorkflowLaunchableRuntime } from '../../../../shared/agents/runtimes';
+import { providerForRuntime } from '../../../../shared/agents/runtimes';
 import { hasCustomSpecSlot, isHalvoranWorkflowName } from '../../../../shared/types/workflows';
 import { Segments } from '../../components/basics/Segments';
 import { ChoiceMenu } from '../../overlays/ChoiceMenu';
@@ -23,7 +23,7 @@ export function Dials({ choices }: { choices: RunChoices }) {
   const workers = agents
     .filter(({ id, disabledBecause }) => !disabledBecause || id === staffing.worker)
     .map(({ id, label }) => ({
-      id: id as WorkflowLaunchableRuntime,
+      id,
       label: label.replace(' in its terminal', '’s terminal'),
     }));
   return (

@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { AGENT_PROVIDER_LABELS } from '../../../../shared/agents/providers';
 import {
   type AgentRuntime,
-  isWorkflowLaunchableRuntime,
   PROVIDER_DEFAULT_RUNTIME,
   providerForRuntime,
 } from '../../../../shared/agents/runtimes';
@@ -18,7 +17,7 @@ import {
 import { settleDraft, useDraft } from '../../data/useDraft';
 import { useSettings } from '../../data/useSettings';
 import type { MenuChoice } from '../../overlays/ChoiceMenu';
-import { useAgentChoices } from '../../starting/useStartChoices';
+import { useRunAgentChoices } from '../../starting/useStartChoices';
 import { definitionOf, useVariants } from '../../workflows/workflowsData';
 import type { RunRequest } from './runRequest';
 import { type SeedGroup, seedGroupOf } from './seedRows';
@@ -47,7 +46,7 @@ export function useRunChoices(request: RunRequest, projectId: number, workflows:
   const draft = useDraft(WORDS_DRAFT);
   const [words, setWords] = request.words === undefined && !hasSeeds ? draft : given;
   const settings = useSettings();
-  const agents = useAgentChoices().filter(({ id }) => isWorkflowLaunchableRuntime(id));
+  const agents = useRunAgentChoices();
 
   const wanted = request.flow ?? flowFor(request);
   const workflow = (workflows.find(({ id }) => id === workflowId) ??

@@ -1,18 +1,18 @@
 import { ChoiceMenu, type MenuChoice } from '../../overlays/ChoiceMenu';
-import type { UseHeld } from '../held';
+import type { Held, UseHeld } from '../held';
 import type { Setting, SettingText } from '../setting';
 import { SettingRow, useEntry } from './SettingRow';
 
 interface ChoiceText<Id extends string> extends SettingText {
   useHeld: UseHeld<Id>;
-  useChoices: () => readonly MenuChoice<Id>[];
+  useChoices: (held: Held<Id>) => readonly MenuChoice<Id>[];
 }
 
 /** One of a few possibilities. */
 export function choice<Id extends string>({ useHeld, useChoices, ...text }: ChoiceText<Id>): Setting {
   const Entry = () => {
     const held = useHeld();
-    const choices = useChoices();
+    const choices = useChoices(held);
     const labelOf = (id: Id) => choices.find((possible) => possible.id === id)?.label ?? id;
     const { save, row } = useEntry(held, labelOf);
     return (

@@ -66,13 +66,13 @@ export const sessionStart = [
     name: 'Agent',
     words: 'runtime terminal chat substrate provider',
     useHeld: useRuntime,
-    useChoices: useAgentChoices,
+    useChoices: () => useAgentChoices(),
   }),
   choice({
     id: 'start.model',
     name: 'Model',
     useHeld: useModel,
-    useChoices: () => useModels(useProvider(), useModel().value),
+    useChoices: ({ value }) => useModels(useProvider(), value),
   }),
   choice({
     id: 'start.effort',

@@ -1,9 +1,5 @@
 import { ArrowRight } from 'lucide-react';
-import {
-  type AgentRuntime,
-  isWorkflowLaunchableRuntime,
-  providerForRuntime,
-} from '../../../../shared/agents/runtimes';
+import { type AgentRuntime, providerForRuntime } from '../../../../shared/agents/runtimes';
 import { runTypeDefault, workflowRunTypeKey } from '../../../../shared/types/sessionDefaults';
 import type { Workflow } from '../../../../shared/types/workflowRows';
 import { Button } from '../../components/basics/Button';
@@ -14,7 +10,7 @@ import { goTo } from '../../frame/journey';
 import { ChoiceMenu } from '../../overlays/ChoiceMenu';
 import { attempt } from '../../overlays/toastMessages';
 import { useCurrentProject } from '../../projects/projects';
-import { useAgentChoices } from '../../starting/useStartChoices';
+import { useRunAgentChoices } from '../../starting/useStartChoices';
 import { nameOf } from '../../workflows/names';
 import { useWorkflows } from '../../workflows/workflowsData';
 import { SettingRow } from '../entries/SettingRow';
@@ -22,9 +18,6 @@ import { useModels } from '../modelChoices';
 import type { Setting, SettingsSection } from '../setting';
 
 const id = 'workflowStarts';
-
-/** Those that are switched on and can lead a run. */
-export const useRunAgentChoices = () => useAgentChoices().filter(({ id }) => isWorkflowLaunchableRuntime(id));
 
 /** What the runs of one workflow start with. */
 const workflowStarts: Setting = {
@@ -68,7 +61,7 @@ function Start({ workflow }: { workflow: Workflow }) {
   const { agentRuntime, substrate, model } = runTypeDefault(settings?.runTypeDefaults, key) ?? {};
   const runtime =
     agentRuntime === 'claude-sdk' && substrate === 'interactive' ? 'claude-interactive' : agentRuntime;
-  const agents = useRunAgentChoices();
+  const agents = useRunAgentChoices(runtime);
   const models = useModels(
     providerForRuntime(runtime ?? settings?.defaultAgentRuntime ?? 'claude-sdk'),
     model ?? AS_ALL,

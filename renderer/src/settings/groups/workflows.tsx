@@ -1,3 +1,4 @@
+import type { AgentRuntime } from '../../../../shared/agents/runtimes';
 import { DEFAULT_ARTIFACT_COMMIT_DIR } from '../../../../shared/types/artifacts';
 import {
   CLI_SUBSTRATES,
@@ -8,14 +9,13 @@ import {
 } from '../../../../shared/types/executionModel';
 import { DEFAULT_WORKFLOW_MODEL } from '../../../../shared/types/sessionDefaults';
 import { SPRINT_MAX_TASKS_MAX, SPRINT_MAX_TASKS_MIN } from '../../../../shared/types/sprintBatch';
+import { useRunAgentChoices } from '../../starting/useStartChoices';
 import { choice, choicesOf } from '../entries/choice';
 import { asNumber, asText, written } from '../entries/written';
 import { member, memberOf } from '../held';
 import { useModels } from '../modelChoices';
 import type { SettingsGroup } from '../setting';
-import { singleWorkflows, useRunAgentChoices } from './workflowStarts';
-
-const useModel = member('defaultLaunchModel', DEFAULT_WORKFLOW_MODEL);
+import { singleWorkflows } from './workflowStarts';
 
 const asTaskCount = asNumber(SPRINT_MAX_TASKS_MIN, SPRINT_MAX_TASKS_MAX);
 
@@ -27,18 +27,18 @@ export const workflows: SettingsGroup = {
       title: 'Runs start with',
       about: 'Sessions without a choice of their own take agent and model from here, too.',
       settings: [
-        choice({
+        choice<AgentRuntime>({
           id: 'defaultAgentRuntime',
           name: 'Agent',
           words: 'runtime provider',
           useHeld: member('defaultAgentRuntime', 'claude-sdk'),
-          useChoices: useRunAgentChoices,
+          useChoices: ({ value, usual }) => useRunAgentChoices(value, usual),
         }),
         choice({
           id: 'defaultLaunchModel',
           name: 'Model',
-          useHeld: useModel,
-          useChoices: () => useModels('claude', useModel().value),
+          useHeld: member('defaultLaunchModel', DEFAULT_WORKFLOW_MODEL),
+          useChoices: ({ value }) => useModels('claude', value),
         }),
         choice({
           id: 'defaultExecutionModel',

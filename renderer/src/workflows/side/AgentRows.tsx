@@ -89,7 +89,7 @@ interface RuntimeChoiceProps {
 }
 
 function RuntimeChoice({ runtime, onChoose }: RuntimeChoiceProps) {
-  const found = useStepAgentChoices().filter(
+  const found = useStepAgentChoices(runtime).filter(
     ({ id, disabledBecause }) => disabledBecause === undefined || id === runtime,
   );
   return (

@@ -1,6 +1,6 @@
 import { Archive, PenLine, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { isWorkflowLaunchableRuntime, providerForRuntime } from '../../../../shared/agents/runtimes';
+import { providerForRuntime } from '../../../../shared/agents/runtimes';
 import type { Workflow, WorkflowVariantRow } from '../../../../shared/types/workflowRows';
 import type { WorkflowDefinition } from '../../../../shared/types/workflows';
 import type { Action } from '../../actions/action';
@@ -13,7 +13,7 @@ import { Dialog } from '../../overlays/Dialog';
 import { RenameForm } from '../../overlays/RenameForm';
 import { attempt } from '../../overlays/toastMessages';
 import { AUTO, useModelChoices } from '../../sessions/agentChoices';
-import { useAgentChoices } from '../../starting/useStartChoices';
+import { useRunAgentChoices } from '../../starting/useStartChoices';
 import { DefinitionEditor } from '../DefinitionEditor';
 import { checked } from '../definition/refusals';
 import { WorkflowsButton } from '../WorkflowsButton';
@@ -88,9 +88,7 @@ export function VariantSheet({ workflow, variant, definition, projectId }: Varia
 /** For agents of whom neither the steps nor the project say anything. */
 function RunsOn({ variant }: { variant: WorkflowVariantRow }) {
   const { agent_runtime: runtime, model } = variant;
-  const agents = useAgentChoices().flatMap(({ id, ...choice }) =>
-    isWorkflowLaunchableRuntime(id) ? [{ id, ...choice }] : [],
-  );
+  const agents = useRunAgentChoices(runtime);
   const models = useModelChoices(runtime ? providerForRuntime(runtime) : 'claude');
   const change = (update: Parameters<typeof changeVariant>[1]) =>
     void attempt(() => changeVariant(variant, update));
