@@ -102,6 +102,7 @@ export class InteractiveClaudeManager
       resources: this.resources,
       createSource: (worktreePath, callbacks) => this.createTranscriptSource(worktreePath, callbacks),
       onEvent: (run, event) => {
+        if (run.keyboard) run.keyboard.hasListened = true; // one that names no window shows it only so
         this.closeFirstQuestion(run);
         const { panelId, sessionId } = run;
         this.tell('output', { panelId, sessionId, type: 'json', data: event, timestamp: new Date() });
