@@ -18,9 +18,13 @@ export class SerialQueues<Key> {
     await Promise.all([...this.queues.values()].map((queue) => queue.onIdle()));
   }
 
-  /** For keys that come and go. Whoever needs the queue again gets a new one. */
-  forgetIdle(key: Key): void {
-    const queue = this.queues.get(key);
-    if (queue && queue.size + queue.pending === 0) this.queues.delete(key);
+  /** For keys that come and go: nothing is kept of a queue that has run empty. */
+  async runInTurn<Result>(key: Key, task: () => Result | Promise<Result>): Promise<Result> {
+    try {
+      return await this.of(key).add(async () => task());
+    } finally {
+      const queue = this.queues.get(key);
+      if (queue && queue.size + queue.pending === 0) this.queues.delete(key);
+    }
   }
 }

@@ -28,26 +28,22 @@ export class StoreWriter {
 
   constructor(private readonly deps: StoreWriterDeps) {}
 
-  async write<Result>(key: string, change: (write: StoreWrite) => Result): Promise<Result> {
+  write<Result>(key: string, change: (write: StoreWrite) => Result): Promise<Result> {
     const { db, now, newId } = this.deps;
-    try {
-      return await this.queues.of(key).add(() => {
-        const news: (() => void)[] = [];
-        const write: StoreWrite = {
-          db,
-          now: now().toISOString(),
-          newId,
-          tellChange: (kind, agentId) => news.push(() => emitPersistentAgentsChanged({ kind, agentId })),
-          tellThread: (agentId, kind, messageIds = []) =>
-            news.push(() => emitPersistentAgentThreadEvent({ agentId, kind, messageIds })),
-        };
-        const result = db.transaction(() => change(write))();
-        for (const tell of news) tell();
-        return result;
-      });
-    } finally {
-      this.queues.forgetIdle(key);
-    }
+    return this.queues.runInTurn(key, () => {
+      const news: (() => void)[] = [];
+      const write: StoreWrite = {
+        db,
+        now: now().toISOString(),
+        newId,
+        tellChange: (kind, agentId) => news.push(() => emitPersistentAgentsChanged({ kind, agentId })),
+        tellThread: (agentId, kind, messageIds = []) =>
+          news.push(() => emitPersistentAgentThreadEvent({ agentId, kind, messageIds })),
+      };
+      const result = db.transaction(() => change(write))();
+      for (const tell of news) tell();
+      return result;
+    });
   }
 }
 

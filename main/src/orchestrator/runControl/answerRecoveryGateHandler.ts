@@ -27,7 +27,7 @@ export function answerRecoveryGateHandler(
   answerText: string,
   deps: AnswerRecoveryGateDeps,
 ): Promise<NudgeResult | NoOp<'not_found'>> {
-  return answers.of(reviewItemId).add(() => answerIfOpen(projectId, reviewItemId, answerText, deps));
+  return answers.runInTurn(reviewItemId, () => answerIfOpen(projectId, reviewItemId, answerText, deps));
 }
 
 async function answerIfOpen(

@@ -44,7 +44,7 @@ export interface FinalGateHandover {
  */
 export function createFinalGateHandover(deps: FinalGateHandoverDeps): FinalGateHandover {
   const attempts = new SerialQueues<string>(); // of two messages at once, one hands over
-  return { attempt: (runId, text) => attempts.of(runId).add(() => attemptHandover(runId, text, deps)) };
+  return { attempt: (runId, text) => attempts.runInTurn(runId, () => attemptHandover(runId, text, deps)) };
 }
 
 async function attemptHandover(

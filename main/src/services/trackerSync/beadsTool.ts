@@ -51,12 +51,8 @@ const NO_WORKSPACE =
 /** `bd` locks the whole workspace even to read, so calls side by side would only wait for each other. */
 const workspaces = new SerialQueues<string>();
 
-export async function inTurn<Result>(workspacePath: string, work: () => Promise<Result>): Promise<Result> {
-  try {
-    return await workspaces.of(workspacePath).add(work);
-  } finally {
-    workspaces.forgetIdle(workspacePath);
-  }
+export function inTurn<Result>(workspacePath: string, work: () => Promise<Result>): Promise<Result> {
+  return workspaces.runInTurn(workspacePath, work);
 }
 
 /** Makes a workspace in a folder, and leaves no trace of it in the repository's history. */

@@ -146,7 +146,7 @@ const answers = new SerialQueues<string>();
 
 /** As a person decides, with all that follows. */
 export function settleReviewItem(db: DatabaseLike, decision: ReviewItemDecision) {
-  return coded(() => answers.of(decision.reviewItemId).add(() => resolve(db, decision)));
+  return coded(() => answers.runInTurn(decision.reviewItemId, () => resolve(db, decision)));
 }
 
 async function resolve(db: DatabaseLike, decision: ReviewItemDecision) {
