@@ -15,7 +15,7 @@ import { installBrotliFetchGuard } from './utils/brotliGuard';
 import { collectAtRest } from './utils/collectAtRest';
 import { errorMessage } from './utils/errorMessage';
 import { getHalvoranSubdirectory } from './utils/halvoranDirectory';
-import { settleCrashes, writeInstanceRecord } from './utils/instanceRecord';
+import { endLeftAgents, forgetCrashes, writeInstanceRecord } from './utils/instanceRecord';
 import { formatProcessWarning } from './utils/processWarnings';
 import { mainWindow } from './windowManager';
 
@@ -54,7 +54,11 @@ export async function runProgram(given: ProgramStart): Promise<void> {
 async function start(services: AppServices, given: ProgramStart): Promise<void> {
   if (!given.hasScreen)
     console.log('No screen found: Halvoran runs without a visible window. Ctrl-C quits it.');
-  const hooks: BootHooks[] = [{ stop: writeInstanceRecord(), afterFirstPaint: settleCrashes }];
+  const stop = writeInstanceRecord();
+  const leftAgentsEnded = endLeftAgents(); // while the services come up
+  leftAgentsEnded.catch(() => {}); // the pass reports it
+  const recover = { leftAgents: () => leftAgentsEnded };
+  const hooks: BootHooks[] = [{ stop, recover, afterFirstPaint: forgetCrashes }];
   const isQuitting = guardQuit(services, hooks);
   try {
     await runBootSlots(BOOT_SLOTS, services, hooks, isPackaged() && process.env.NODE_ENV !== 'test');

@@ -7,6 +7,7 @@ import { inBackground } from '../utils/background';
  * its status; these passes decide what becomes of it.
  */
 const RECOVERY_PASSES = [
+  'leftAgents', // the others hand on what these still work at
   'approvals',
   'questions',
   'idleReviews',

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { eventually } from '../../../test/builders';
 import { getHalvoranSubdirectory } from './halvoranDirectory';
-import { settleCrashes, writeInstanceRecord } from './instanceRecord';
+import { endLeftAgents, forgetCrashes, writeInstanceRecord } from './instanceRecord';
 import { getInstanceId } from './spawnMarker';
 
 test('a running instance has a record, one that ended cleanly has none', () => {
@@ -33,8 +33,9 @@ test('a crashed instance is remembered for as long as something of it runs, and 
   };
   const agent = leave('left-agent', '--', '--output-format stream-json');
   const others = [leave('left-server'), leave('somebody-else', '--', '--output-format stream-json')];
-  await settleCrashes();
+  await endLeftAgents();
   await eventually(() => agent.signalCode).toBe('SIGTERM');
+  await forgetCrashes();
   expect(others.map(({ signalCode }) => signalCode)).toEqual([null, null]);
   expect(readdirSync(folder)).toEqual(['left-server.json']);
 });

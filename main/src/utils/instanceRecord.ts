@@ -1,5 +1,5 @@
 import { readdirSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename } from 'node:path';
 import { getHalvoranSubdirectory } from './halvoranDirectory';
 import { createSpawnMarkerReader } from './processes/spawnMarkerReader';
 import { listProcessTable } from './processListing';
@@ -14,7 +14,7 @@ import { getInstanceId, STARTED_BY_PERSON } from './spawnMarker';
  */
 export function writeInstanceRecord(): () => void {
   const instanceId = getInstanceId();
-  const path = getHalvoranSubdirectory('instances', `${instanceId}.json`);
+  const path = recordOf(instanceId);
   const record = { instanceId, pid: process.pid, startedAt: new Date().toISOString() };
   replaceFileSync(path, JSON.stringify(record));
   return () => rmSync(path, { force: true });
@@ -25,25 +25,36 @@ const OUR_AGENTS = /--output-format stream-json|--mode (rpc-ui|json)\b|\bapp-ser
 const GRACE_MS = 500;
 
 /**
- * Ends the agents that a crash has left in the middle of a turn: they would go on with conversations that others have
- * taken up. Then drops the records of crashed runs of which nothing is left. Only one process at a time holds the data
- * directory, so every other record is of a run that has ended.
+ * Ends the agents that a crash has left in the middle of a turn, before others take up their conversations and
+ * worktrees.
  */
-export async function settleCrashes(): Promise<void> {
-  const folder = getHalvoranSubdirectory('instances');
-  const crashed = readdirSync(folder).filter((name) => name !== `${getInstanceId()}.json`);
+export async function endLeftAgents(): Promise<void> {
+  const crashed = crashedInstances();
   if (crashed.length === 0) return;
-  const processes = await listProcessTable();
-  const markers = await createSpawnMarkerReader()(processes);
-  const recordOf = (pid: number) => `${markers.get(pid)?.instanceId}.json`;
-  const isPersonsOwn = (pid: number) => markers.get(pid)?.spawnKey === STARTED_BY_PERSON;
-  const agents = processes.filter(
-    ({ pid, command }) => crashed.includes(recordOf(pid)) && !isPersonsOwn(pid) && OUR_AGENTS.test(command),
+  const agents = (await listProcessTable()).filter(({ command }) => OUR_AGENTS.test(command));
+  const markers = await createSpawnMarkerReader()(agents);
+  const left = [...markers].filter(
+    ([, { instanceId, spawnKey }]) => crashed.includes(instanceId) && spawnKey !== STARTED_BY_PERSON,
   );
   await endProcesses(
-    agents.map(({ pid }) => pid),
+    left.map(([pid]) => pid),
     GRACE_MS,
   );
-  const remaining = new Set(processes.flatMap((one) => (agents.includes(one) ? [] : recordOf(one.pid))));
-  for (const name of crashed) if (!remaining.has(name)) rmSync(join(folder, name), { force: true });
 }
+
+/** Drops the records of crashed runs of which nothing is left. */
+export async function forgetCrashes(): Promise<void> {
+  const crashed = crashedInstances();
+  if (crashed.length === 0) return;
+  const markers = await createSpawnMarkerReader()(await listProcessTable());
+  const remaining = new Set([...markers.values()].map(({ instanceId }) => instanceId));
+  for (const id of crashed) if (!remaining.has(id)) rmSync(recordOf(id), { force: true });
+}
+
+/** Only one process at a time holds the data directory, so every record but our own is of a run that has ended. */
+function crashedInstances(): string[] {
+  const records = readdirSync(getHalvoranSubdirectory('instances'));
+  return records.map((name) => basename(name, '.json')).filter((id) => id !== getInstanceId());
+}
+
+const recordOf = (instanceId: string) => getHalvoranSubdirectory('instances', `${instanceId}.json`);
