@@ -13,12 +13,16 @@ const reply = {
 test('the board says where a quiet session stands and what it waits for, until the question is dismissed', async () => {
   const summaries: ModelRequest[] = [];
   let heard = '';
-  const { page, rpc, say } = await agentAtWork((request) => {
-    const isSummary = JSON.stringify(request.body.messages).includes('history_sentences');
-    if (isSummary) summaries.push(request);
-    else heard = JSON.stringify(request.body.messages);
-    const text = isSummary ? JSON.stringify(reply) : 'Planted. Shall I water it?';
-    return { blocks: [{ type: 'text', text }], delayMs: 300 };
+  const { page, rpc, say } = await agentAtWork(async (request) => {
+    const messages = JSON.stringify(request.body.messages);
+    if (messages.includes('history_sentences')) {
+      summaries.push(request);
+      return JSON.stringify(reply);
+    }
+    // The board hears of a turn a little later than the model. Until then the session rests, as it will after it.
+    await eventually(board).toMatchObject([{ state: 'running' }]);
+    heard = messages;
+    return 'Planted. Shall I water it?';
   });
   const { getSummary, listQuick, dismissAsk } = rpc.sessions;
   const board = async () => {
@@ -26,7 +30,7 @@ test('the board says where a quiet session stands and what it waits for, until t
     return (answer.success && answer.data) || [];
   };
   await say('Plant tea');
-  await eventually(board).toMatchObject([{ state: 'running' }]);
+  await eventually(() => heard).toContain('Plant tea');
   await eventually(board).toMatchObject([{ state: 'idle', unviewed: true, summary: null }]);
 
   const [{ id: sessionId } = { id: '' }] = await board();
@@ -41,7 +45,7 @@ test('the board says where a quiet session stands and what it waits for, until t
   await page.keyboard.type('Tell me first what it needs');
   await page.keyboard.press('Enter');
   await asked.waitFor({ state: 'detached' });
-  await eventually(() => heard).toContain('Tell me first'); // until then it is still idle
+  await eventually(() => heard).toContain('Tell me first');
   await eventually(board).toMatchObject([{ state: 'idle', waitingOn: null }]);
   await getSummary.query({ sessionId });
   await asked.waitFor(); // the same question once more
