@@ -60,6 +60,8 @@ export interface WorkflowRunRow {
   workflow_id: string;
   project_id: number;
   status: RunStatus;
+  /** Null for one that has not moved yet. */
+  status_since: string | null;
 
   // Settled when the run is created, and never worked out again.
   permission_mode_snapshot: PermissionMode;

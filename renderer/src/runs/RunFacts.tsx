@@ -21,11 +21,11 @@ export function RunFacts({ run, isAsking }: { run: WorkflowRunRow; isAsking: boo
 }
 
 export function RunTook({ run, isAsking }: { run: WorkflowRunRow; isAsking: boolean }) {
-  const { started_at: from, ended_at, gate_reached_at, updated_at } = run;
+  const { started_at: from, ended_at, status_since } = run;
   if (!from) return null;
   // One that rests takes no longer. One that waits for an answer is in the middle of a step.
   const isUnderWay = isRunAtWork(run) || isAsking;
-  return <Took from={from} to={ended_at ?? (isUnderWay ? null : (gate_reached_at ?? updated_at))} />;
+  return <Took from={from} to={ended_at ?? (isUnderWay ? null : status_since)} />;
 }
 
 /** Only some agents know what they cost; the others tell their tokens. */

@@ -71,6 +71,7 @@ const writes = new Map<string, ReturnType<typeof statement<[Record<string, unkno
 function writeOf(to: RunStatus, isRevival: boolean, columns: readonly string[]) {
   const assignments: Record<string, string> = {
     status: '@to',
+    status_since: 'CURRENT_TIMESTAMP',
     updated_at: 'CURRENT_TIMESTAMP',
     stuck_reason: 'NULL',
     stuck_detected_at: 'NULL',
