@@ -76,6 +76,8 @@ export interface DecisionPayload extends ReviewItemPayload {
   kind: 'decision';
   /** Which gate asks. */
   gate?: string;
+  /** The step has failed, and the question is how the run goes on. */
+  isAboutFailure?: true;
   /** What was decided and where, once it is. */
   resolvedOutcome?: GateVerdict;
   resolvedSurface?: DecisionSurface;

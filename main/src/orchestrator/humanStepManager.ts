@@ -179,8 +179,9 @@ export class HumanStepManager {
   composeGatePayload(
     runId: string,
     stepId: string,
-    { reviewReportedSinceMs }: GateOptions = {},
+    { reviewReportedSinceMs, failure }: GateOptions = {},
   ): DecisionPayload | null {
+    if (failure) return { kind: 'decision', isAboutFailure: true };
     if (stepId === APPROVE_DESIGN_STEP_ID) {
       if (reviewReportedSinceMs === undefined) return null;
       const reviewReportedSince = new Date(reviewReportedSinceMs).toISOString();

@@ -20,27 +20,45 @@ export function toolCallOf({ kind, payload }: ReviewItem): ToolCallInWords | und
   return toolCallInWords(toolName, isRecord(toolInput) ? toolInput : {});
 }
 
-// Gates of a workflow's steps are stored under their kind.
-export const titleOf = (item: ReviewItem): string =>
-  toolCallOf(item)?.question ?? withoutMarkdown(item.title.replace(/^Human gate: /, ''));
+/** A step has failed, and the run waits to hear how it goes on. */
+export const isAboutFailure = ({ payload }: ReviewItem): boolean => payload?.isAboutFailure === true;
+
+export function titleOf(item: ReviewItem): string {
+  // Gates of a workflow's steps are stored under their kind.
+  const title = toolCallOf(item)?.question ?? withoutMarkdown(item.title.replace(/^Human gate: /, ''));
+  return isAboutFailure(item) ? `${title} has failed` : title;
+}
 
 /** What it says. Where that speaks of the answers, they have the names of the buttons below it. */
-export function textOf({ body, source }: Pick<ReviewItem, 'body' | 'source'>): string {
+export function textOf(item: ReviewItem): string {
+  const { body, source } = item;
   const text = body ?? '';
   if (source?.startsWith(SYSTEMIC_PAUSE_SOURCE_PREFIX)) return text.replace(/\n+\*\*Retry now\*\*.*$/m, '');
   if (!source?.startsWith(HUMAN_GATE_SOURCE_PREFIX)) return text;
-  return text
-    .replace(
-      /^#+ Supervisor recommendation\s+Recommended: (\S+) — .*$/m,
-      (_, choice: string) => `**The monitor recommends: ${RECOMMENDED[choice] ?? choice}.**`,
-    )
+  if (isAboutFailure(item)) {
+    const withoutAnswers = text.replace(/^- \*\*(Approve|Revise|Reject)\*\* — .*\n?/gm, '');
+    return withAdvice(withoutAnswers, RECOMMENDED_AFTER_FAILURE);
+  }
+  return withAdvice(text, RECOMMENDED)
     .replace('**Your two choices:**', '**What you can answer:**')
     .replace(/^- \*\*Revise\*\* —/m, '- **Ask for changes** —')
     .replace(/^- \*\*Approve\*\* — continue\..*$/m, (approve) => [approve, ...MORE_AT_DESIGNS].join('\n'));
 }
 
-/** By the names of the buttons, where they have others. What is recommended is said in full below that. */
+/** What is recommended is said in full below that. */
+const withAdvice = (text: string, names: Record<string, string>): string =>
+  text.replace(
+    /^#+ Supervisor recommendation\s+Recommended: (\S+) — .*$/m,
+    (_, choice: string) => `**The monitor recommends: ${names[choice] ?? choice}.**`,
+  );
+
+/** By the names of the buttons, where they have others. */
 const RECOMMENDED: Record<string, string> = { revise: 'ask for changes', continue: 'approve' };
+
+const RECOMMENDED_AFTER_FAILURE: Record<string, string> = {
+  approve: 'go on without it',
+  reject: 'end the run',
+};
 
 const MORE_AT_DESIGNS = [
   '- **Reject** — stop the run here.',
@@ -90,12 +108,15 @@ const OUTCOMES: readonly [beginning: RegExp, words: string][] = [
 ];
 
 const VERDICTS = { approve: 'Approved', revise: 'Sent back', reject: 'Rejected' } as const;
+const VERDICTS_AFTER_FAILURE = { approve: 'Left out', revise: 'Tried again', reject: 'Run ended' } as const;
 
 /** What became of it. */
-export function outcomeInWords({ status, resolution, resolved_by }: ReviewItem): string {
+export function outcomeInWords(item: ReviewItem): string {
+  const { status, resolution, resolved_by } = item;
   const text = resolution?.trim() ?? '';
   const gate = parseGateResolution(text);
-  if (gate) return withNote(VERDICTS[gate.verdict], gate.note);
+  const verdicts = isAboutFailure(item) ? VERDICTS_AFTER_FAILURE : VERDICTS;
+  if (gate) return withNote(verdicts[gate.verdict], gate.note);
   const [beginning, words] = OUTCOMES.find(([known]) => known.test(text)) ?? [];
   if (!beginning || !words) return text || (status === 'dismissed' ? 'Set aside' : 'Done');
   const isByAgent = resolved_by?.startsWith(AGENT_SOURCE_PREFIX);

@@ -194,3 +194,18 @@ test('a gate speaks of its answers by the names of their buttons', () => {
   const ask = gateAsk(gate, { place: { view: 'run' }, title: 'Tea', asker: 'Planner' }, async () => {});
   expect(named.toSorted()).toEqual(ask.answers.map(({ label }) => label).toSorted());
 });
+
+test.each([
+  ['Try again', { outcome: 'revise' }],
+  ['Go on without it', { outcome: 'approve' }],
+  ['End the run', { outcome: 'reject' }],
+])('after a step has failed, “%s” does that', async (label, settlement) => {
+  const payload = { kind: 'decision', isAboutFailure: true };
+  const gate = { ...waitingItem, kind: 'decision', title: 'Human gate: Write tests', payload } as ReviewItem;
+  const origin = { place: { view: 'run' }, title: 'Tea', asker: 'Sprint' };
+  const heard: unknown[] = [];
+  const ask = gateAsk(gate, origin, async (_item, given) => heard.push(given));
+  expect(ask.question).toBe('Write tests has failed');
+  await ask.reply({ numbers: [ask.answers.findIndex((answer) => answer.label === label) + 1] });
+  expect(heard).toEqual([settlement]);
+});

@@ -7,7 +7,7 @@ import {
 import { parseTimestamp } from '../../../../shared/utils/timestamps';
 import { APPROVE_PLAN_STEP_ID } from '../../../../shared/workflows/planGate';
 import type { Ask, AskAnswer } from '../../asks/ask';
-import { titleOf } from '../itemInWords';
+import { isAboutFailure, titleOf } from '../itemInWords';
 import type { AskOrigin } from './origin';
 
 /** What a person says to an item that holds up a run. */
@@ -136,6 +136,19 @@ function answersTo(item: ReviewItem): GateAnswer[] {
         words: 'open',
         settle: (words) => ({ resolution: `triaged:${words ?? ''}` }),
       },
+    ];
+  }
+  if (isAboutFailure(item)) {
+    return [
+      { label: 'Try again', given: 'Trying again', settle: () => ({ outcome: 'revise' }) },
+      {
+        label: 'Try again, with a note',
+        given: 'Trying again',
+        words: 'open',
+        settle: (words) => ({ outcome: 'revise', resolution: words }),
+      },
+      { label: 'Go on without it', given: 'Goes on without it', settle: () => ({ outcome: 'approve' }) },
+      { label: 'End the run', given: 'Run ended', settle: () => ({ outcome: 'reject' }) },
     ];
   }
   return [
