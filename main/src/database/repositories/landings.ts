@@ -27,6 +27,13 @@ export interface LandingUnderWay {
   mergeSha: string | null;
 }
 
-export const landingsUnderWay = statement<[projectId: number], LandingUnderWay>(`
-  SELECT session_id AS sessionId, target, landed_at AS landedAt, merge_sha AS mergeSha FROM landings_under_way
-  JOIN sessions ON sessions.id = session_id WHERE project_id = ?`);
+const SELECT = `
+  SELECT session_id AS sessionId, target, landed_at AS landedAt, merge_sha AS mergeSha FROM landings_under_way`;
+
+export const landingUnderWay = statement<[sessionId: string], LandingUnderWay>(
+  `${SELECT} WHERE session_id = ?`,
+);
+
+export const landingsUnderWay = statement<[projectId: number], LandingUnderWay>(
+  `${SELECT} JOIN sessions ON sessions.id = session_id WHERE project_id = ?`,
+);

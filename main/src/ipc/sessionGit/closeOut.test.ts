@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { eventually, insertRun } from '../../../../test/builders';
+import { eventually, insertRow, insertRun } from '../../../../test/builders';
 import { workspace } from '../../../../test/builders/workspace';
 import { SprintLaneStore } from '../../orchestrator/sprintLaneStore';
 import { TaskChangeRouter } from '../../orchestrator/taskChangeRouter';
@@ -121,6 +121,23 @@ test('a start settles a landing after which the program ended at once, and repea
   expect(db.prepare('SELECT outcome FROM workflow_runs WHERE id = ?').pluck().get(next)).toBeNull();
   expect(positions()).toEqual([DONE, DONE, READY]);
   expect(ended).toHaveBeenCalledTimes(2);
+});
+
+test('a start settles what has landed, also where it cannot end something else', async () => {
+  const { db, deps, sessionId, land, run, repository, addSession } = await sprintSession();
+  await land();
+  await repository.git(['branch', '--move', 'main', 'master']);
+  const { id: halfDone, worktreePath } = await addSession('half-done');
+  repository.write('half.txt', 'done', worktreePath);
+  await repository.commit('Half', worktreePath);
+  for (const id of [halfDone, sessionId]) insertRow(db, 'landings_under_way', { session_id: id });
+  db.prepare("UPDATE sessions SET chat_run_id = 'just opened'").run();
+  vi.spyOn(deps.worktreeManager, 'finishCutOffWork').mockRejectedValue(new Error('files are in the way'));
+  const endLiveSession = vi.fn();
+  await finishCutOffWork({ ...deps, endLiveSession });
+  expect(run()).toMatchObject({ outcome: 'merged' });
+  expect(db.prepare('SELECT session_id FROM landings_under_way').pluck().all()).toEqual([halfDone]);
+  expect(endLiveSession).not.toHaveBeenCalled();
 });
 
 test('a start settles sprints that had landed before anybody looked', async () => {

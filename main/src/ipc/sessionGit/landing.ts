@@ -12,6 +12,7 @@ import {
   type Landed,
   type LandingUnderWay,
   landingsUnderWay,
+  landingUnderWay,
 } from '../../database/repositories/landings';
 import {
   hasFlowAtWork,
@@ -20,7 +21,7 @@ import {
   stampSessionRunsCompleted,
 } from '../../orchestrator/runs/sessionRunOutcomes';
 import type { PushToPage } from '../../pushToPage';
-import { isRepositoryRoot, LandingStopped, MergeConflictError } from '../../services/git';
+import { branchExists, isRepositoryRoot, LandingStopped, MergeConflictError } from '../../services/git';
 import type { GitStatusManager } from '../../services/gitStatusManager';
 import type { PanelEventBus } from '../../services/panelEventBus';
 import type { SessionManager } from '../../services/sessionManager';
@@ -101,48 +102,61 @@ export async function landSession(
     return { ...describeFailure(error, worktreePath, project.path), ...(needsRebase && { needsRebase }) };
   }
   await followLanding(deps, session, project, mainBranch);
+  const { chatRunId } = session;
+  // It may have begun while the main branch was moving.
+  if (chatRunId && !deps.dispatchFacade.hasTurnInFlightForSession(session.id)) {
+    await attempt(deps, session.id, 'Ending the chat', () => deps.endLiveSession(chatRunId));
+  }
   return { success: true };
 }
 
 /**
  * At a start: ends what a quit or a crash has cut off in the projects, and what follows from landings after which the
- * last process ended.
+ * last process ended. What fails is left to the next start, and keeps nothing else from its end.
  */
 export async function finishCutOffWork(
   deps: LandingDeps & { sessionManager: Pick<SessionManager, 'getSession'> },
 ): Promise<void> {
-  const { databaseService, worktreeManager, logger } = deps;
-  const finishIn = async (project: Project) => {
-    const landings = () => landingsUnderWay(databaseService.getDb()).all(project.id);
-    try {
-      await worktreeManager.finishCutOffWork(project.path, landings().length > 0);
-      for (const landing of landings()) {
-        const session = deps.sessionManager.getSession(landing.sessionId);
-        if (session) await followLeftLanding(deps, session, project, landing);
-      }
-    } catch (error) {
-      logger.warn(`[Main] What was cut off in ${project.path} is left to the next start`, {
-        error: errorMessage(error),
-      });
-    }
+  const { databaseService, worktreeManager, sessionManager, logger } = deps;
+  const db = databaseService.getDb();
+  const finishIn = (project: Project) => {
+    const left = landingsUnderWay(db).all(project.id);
+    const cleanUp = worktreeManager.finishCutOffWork(project.path, left.length > 0);
+    const follow = async ({ sessionId }: LandingUnderWay) => {
+      const session = sessionManager.getSession(sessionId);
+      if (!session || (await followLeftLanding(deps, session, project))) return;
+      await cleanUp; // may have to wait for a git that outlived the quit, and that may land the work
+      if (!(await followLeftLanding(deps, session, project))) endLanding(db).run(sessionId);
+    };
+    return [cleanUp, ...left.map(follow)].map((work) =>
+      work.catch((error: unknown) =>
+        logger.warn(`[Main] What was cut off in ${project.path} is left to the next start`, {
+          error: errorMessage(error),
+        }),
+      ),
+    );
   };
-  // One of them may have to wait for a git that outlived the quit.
-  await Promise.all(databaseService.getAllProjects().map(finishIn));
+  await Promise.all(databaseService.getAllProjects().flatMap(finishIn));
 }
 
-async function followLeftLanding(
-  deps: LandingDeps,
-  session: Session,
-  project: Project,
-  { target, landedAt, mergeSha }: LandingUnderWay,
-): Promise<void> {
+/** False when the work is not where it was to land. */
+async function followLeftLanding(deps: LandingDeps, session: Session, project: Project): Promise<boolean> {
   const { databaseService, worktreeManager } = deps;
-  const { id, worktreePath } = session;
-  if (landedAt) return followLanding(deps, session, project, target, { landedAt, mergeSha });
+  const { worktreePath } = session;
+  const left = landingUnderWay(databaseService.getDb()).get(session.id);
+  if (!left) return true; // somebody has landed it again meanwhile
+  const { landedAt, mergeSha } = left;
+  if (landedAt) {
+    await followLanding(deps, session, project, left.target, { landedAt, mergeSha });
+    return true;
+  }
+  // It may have another name by now, and older rows name "main" whatever it was.
+  const isKnown = await branchExists(project.path, left.target);
+  const target = isKnown ? left.target : await worktreeManager.getProjectMainBranch(project.path);
   const isThere = await isRepositoryRoot(worktreePath);
   const hasLanded = isThere && (await worktreeManager.getBranchLandingState(worktreePath, target)).landed;
   if (hasLanded) await followLanding(deps, session, project, target);
-  else endLanding(databaseService.getDb()).run(id);
+  return hasLanded;
 }
 
 function isAtWork(
@@ -172,7 +186,7 @@ function describeFailure(error: unknown, workingDirectory: string, projectPath: 
   };
 }
 
-/** The work is on the main branch, so nothing that fails from here on makes the landing a failure. */
+/** The work is on the main branch. */
 async function followLanding(
   deps: LandingDeps,
   session: Session,
@@ -180,69 +194,76 @@ async function followLanding(
   mainBranch: string,
   earlier?: Landed,
 ): Promise<void> {
-  const { databaseService, gitStatusManager, dispatchFacade, logger } = deps;
-  const db = databaseService.getDb();
-  const attempt = async (what: string, work: () => Promise<unknown>): Promise<boolean> => {
-    try {
-      return (await work()) !== false;
-    } catch (error) {
-      logger.error(`[IPC:git] ${what} failed after the landing of session ${session.id}`, {
-        error: errorMessage(error),
-      });
-      return false;
-    }
-  };
-  const landed = earlier ?? (await describeLanding(deps, session));
+  const { databaseService, gitStatusManager, logger } = deps;
+  const { id } = session;
+  const landed = earlier ?? (await noteLanding(deps, session));
   const { landedAt } = landed;
-  await attempt('Writing it down', async () => confirmLanding(db).run({ ...landed, sessionId: session.id }));
-  const haveEnded = await attempt('Ending the runs', async () =>
-    deps.endHostedRuns?.(session.id, 'merged', landedAt),
+  const haveEnded = await attempt(deps, id, 'Ending the runs', async () =>
+    deps.endHostedRuns?.(id, 'merged', landedAt),
   );
-  const areSettled = await attempt('Settling the runs', () =>
-    stampMergedOutcomeForSession(deps, session, landed),
+  const areSettled = await attempt(deps, id, 'Settling the runs', () =>
+    stampMergedOutcomeForSession(deps, id, landed),
   );
-  const { chatRunId } = session;
-  // It may have begun while the main branch was moving.
-  const isChatAtRest = !dispatchFacade.hasTurnInFlightForSession(session.id);
-  if (chatRunId && isChatAtRest) await attempt('Ending the chat', () => deps.endLiveSession(chatRunId));
-  await attempt('Clearing artifacts', () => reapArtifactsForSessionClose(deps, session.id, landedAt));
+  await attempt(deps, id, 'Clearing artifacts', () => reapArtifactsForSessionClose(deps, id, landedAt));
   inBackground('[IPC:git] git status after a landing', logger, () =>
     Promise.all([
-      gitStatusManager.updateGitStatusAfterRebase(session.id),
+      gitStatusManager.updateGitStatusAfterRebase(id),
       gitStatusManager.updateProjectGitStatusAfterMainUpdate(project.id),
     ]),
   );
-  await attempt('Telling the panels', async () => announceLanding(deps, session, mainBranch));
+  await attempt(deps, id, 'Telling the panels', async () => announceLanding(deps, session, mainBranch));
   // What has failed is left to the next start.
   if (haveEnded && areSettled) {
-    await attempt('Closing it', async () => endLanding(db).run(session.id));
+    await attempt(deps, id, 'Closing it', async () => endLanding(databaseService.getDb()).run(id));
   }
 }
 
-async function describeLanding(
-  { worktreeManager, logger }: LandingDeps,
-  { id, worktreePath }: Session,
-): Promise<Landed> {
+/** Nothing that fails after a landing makes it a failure. Answers whether all of the work is done. */
+async function attempt(
+  { logger }: LandingDeps,
+  sessionId: string,
+  what: string,
+  work: () => Promise<unknown>,
+): Promise<boolean> {
+  try {
+    return (await work()) !== false;
+  } catch (error) {
+    logger.error(`[IPC:git] ${what} failed after the landing of session ${sessionId}`, {
+      error: errorMessage(error),
+    });
+    return false;
+  }
+}
+
+/** Once for each landing, however often the rest is tried. */
+async function noteLanding(deps: LandingDeps, { id, worktreePath }: Session): Promise<Landed> {
+  const { databaseService, worktreeManager, logger } = deps;
   const landedAt = new Date().toISOString();
   // Not that of the project: others land there, too.
   const mergeSha = await worktreeManager.getHeadCommit(worktreePath).catch((error: unknown) => {
     logger.error(`[IPC:git] Failed to read merged SHA for session ${id}:`, { error: errorMessage(error) });
     return null;
   });
-  return { landedAt, mergeSha };
+  const landed = { landedAt, mergeSha };
+  await attempt(deps, id, 'Writing it down', async () =>
+    confirmLanding(databaseService.getDb()).run({ ...landed, sessionId: id }),
+  );
+  trackUsage('session_resolved', { action: 'merge', had_conflicts: false });
+  return landed;
 }
 
 /** False when some of it is left to do. */
 async function stampMergedOutcomeForSession(
   { databaseService, logger }: LandingDeps,
-  { id }: Session,
+  sessionId: string,
   { landedAt, mergeSha }: Landed,
 ): Promise<boolean> {
-  const closeOut = await closeOutSessionAfterLanding(databaseService, id, mergeSha, logger, landedAt);
+  const closeOut = await closeOutSessionAfterLanding(databaseService, sessionId, mergeSha, logger, landedAt);
   if (closeOut.stampedRuns > 0) {
-    logger.info(`[IPC:git] Stamped outcome='merged' on ${closeOut.stampedRuns} run(s) for session ${id}`);
+    logger.info(
+      `[IPC:git] Stamped outcome='merged' on ${closeOut.stampedRuns} run(s) for session ${sessionId}`,
+    );
   }
-  trackUsage('session_resolved', { action: 'merge', had_conflicts: false });
   return closeOut.tasksLeft === 0;
 }
 
