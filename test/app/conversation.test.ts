@@ -134,13 +134,13 @@ test('a long conversation opens at its end, finds what was said at its beginning
   await eventually(() => open(page).getByText('albatross').isVisible()).toBe(true);
 
   const field = open(page).locator('.composer-in textarea');
-  await field.fill('Is it a bird?'); // which nobody can answer: the session has no worktree
+  await field.fill('Is it a bird?'); // which nobody can answer: there is no such project
   await field.evaluate(async (element) => {
     element.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
     await Promise.resolve(); // the field is empty then, and the refusal on its way
     document.execCommand('insertText', false, 'Or a golfer?');
   });
-  await page.getByText('The worktree of this session is gone.').waitFor();
+  await page.getByText('Nothing is left at').waitFor();
   expect(await field.inputValue()).toBe('Is it a bird?\n\nOr a golfer?');
 });
 

@@ -105,7 +105,7 @@ test('the question whether to trust a repository has all keys while it stands th
   await page.getByLabel('Find anything').first().waitFor();
 });
 
-test('a project whose folder is gone says so until it is back, and each time again', async () => {
+test('a project whose folder is gone says so until it is back or found elsewhere, and each time again', async () => {
   const { path } = await gitProject();
   const records = migratedDatabaseService();
   records.createProject('Shop', path);
@@ -123,7 +123,13 @@ test('a project whose folder is gone says so until it is back, and each time aga
   await ask.waitFor({ state: 'hidden' });
 
   renameSync(path, `${path}-moved`);
-  await page.getByRole('button', { name: 'Settings' }).click();
-  await page.getByRole('button', { name: 'This project' }).click();
+  await page.evaluate(() => window.dispatchEvent(new Event('focus'))); // back from another window
   await ask.waitFor();
+  await page.getByRole('button', { name: 'Choose its folder' }).click();
+  await page.getByLabel('Path').fill(`${path}-moved`);
+  await page.getByRole('button', { name: 'Choose this folder' }).click();
+  await eventually(() => page.evaluate(() => window.desktopApi.projects.getAll())).toMatchObject({
+    data: [{ path: `${path}-moved`, is_gone: false }],
+  });
+  await ask.waitFor({ state: 'hidden' });
 });

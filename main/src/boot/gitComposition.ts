@@ -27,20 +27,23 @@ export function followWorktrees(services: AppServices): BootHooks {
   const watcher = new GitFileWatcher({ logger });
   const refresh = (id: string) => void gitStatusManager.refreshSessionGitStatus(id);
   watcher.on('needs-refresh', refresh);
-  const gitFolders = new Map<string, () => void>();
+  const followed = new Map<string, { worktreePath: string; stop: () => void }>();
   const follow = (id: string, worktreePath: string) => {
     watcher.startWatching(id, worktreePath);
-    gitFolders.get(id)?.();
-    gitFolders.set(
-      id,
-      watchGitFolder(worktreePath, () => refresh(id), logger),
-    );
+    followed.get(id)?.stop();
+    followed.set(id, { worktreePath, stop: watchGitFolder(worktreePath, () => refresh(id), logger) });
+  };
+  const followAll = (projectId?: number) => {
+    for (const { id, worktree_path } of databaseService.getAllSessions(projectId)) {
+      if (followed.get(id)?.worktreePath !== worktree_path) follow(id, worktree_path);
+    }
   };
   sessionManager.on('session-created', ({ id, worktreePath }) => follow(id, worktreePath));
+  sessionManager.on('project:updated', ({ id }) => followAll(id)); // its folder may be another one
   sessionManager.on('session-deleted', ({ id }) => {
     watcher.stopWatching(id);
-    gitFolders.get(id)?.();
-    gitFolders.delete(id);
+    followed.get(id)?.stop();
+    followed.delete(id);
     gitStatusManager.clearGitStatusCache(id);
   });
 
@@ -63,13 +66,13 @@ export function followWorktrees(services: AppServices): BootHooks {
   return {
     afterFirstPaint() {
       runToolsWith(new ToolRunner(shippedFile('toolRunner.js')));
-      for (const { id, worktree_path } of databaseService.getAllSessions()) follow(id, worktree_path);
+      followAll();
     },
     settle: landingsEnded,
     stop() {
       gitStatusManager.stopPolling();
       watcher.stopAll();
-      for (const stop of gitFolders.values()) stop();
+      for (const { stop } of followed.values()) stop();
     },
   };
 }

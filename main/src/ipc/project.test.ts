@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { NewProject } from '../../../shared/types/project';
@@ -8,6 +8,7 @@ import { workspace } from '../../../test/builders/workspace';
 import { ArchiveProgressManager } from '../services/archiveProgressManager';
 import { LogsManager, ScriptExecutionTracker } from '../services/panels/logPanel';
 import { runGit } from '../utils/commandRunner';
+import { conversationFolderOf } from '../utils/conversationFolder';
 import { registerProjectHandlers } from './project';
 import { ESTABLISHED_COMMITS, isEstablishedRepo, RECHECK_MS } from './projects';
 
@@ -135,6 +136,49 @@ test('a deleted project takes its worktrees along, and leaves the work in the re
   expect(existsSync(join(repository.path, 'README.md'))).toBe(true);
   expect(await repository.branches()).toEqual(['in-place', 'main', 'unmerged']);
   expect(await ask('projects:delete', project.id)).toEqual({ success: false, error: 'Project not found' });
+});
+
+test('a project whose folder was moved is found again, with the worktrees in it and beside it', async () => {
+  const { ask, project, repository, databaseService, addSession, panelManager } = await projectPage();
+  const inside = await addSession('inside');
+  repository.write('work', 'uncommitted', inside.worktreePath);
+  const beside = join(temporaryFolder(), 'beside');
+  await repository.git(['worktree', 'add', '--quiet', beside]);
+  const terminal = await panelManager.createPanel({
+    ...{ sessionId: inside.id, type: 'terminal' },
+    initialState: { cwd: inside.worktreePath },
+  });
+  const conversation = join(conversationFolderOf(inside.worktreePath), 'tea.jsonl');
+  mkdirSync(dirname(conversation), { recursive: true });
+  writeFileSync(conversation, '');
+  const clone = join(temporaryFolder(), 'clone');
+  await repository.git(['clone', '--quiet', repository.path, clone]);
+  const other = await gitProject();
+  await other.git(['commit', '--quiet', '--allow-empty', '--amend', '--message', 'Another']);
+  const moveTo = (path: string) => ask('projects:update', project.id, { path });
+
+  expect(await moveTo(clone)).toMatchObject({ error: expect.stringContaining('is still at') });
+  const now = join(temporaryFolder(), 'moved');
+  renameSync(repository.path, now);
+  mkdirSync(inside.worktreePath, { recursive: true }); // an agent wrote on
+  expect(await ask('projects:get-all')).toMatchObject({ data: [{ is_gone: true }] });
+  const refusals = {
+    [join(now, 'gone')]: 'There is no folder',
+    [temporaryFolder()]: 'is no git repository',
+    [other.path]: 'another repository',
+    [clone]: 'without the worktrees',
+  };
+  for (const [path, error] of Object.entries(refusals)) {
+    expect(await moveTo(path)).toMatchObject({ success: false, error: expect.stringContaining(error) });
+  }
+
+  expect(await moveTo(now)).toMatchObject({ success: true, data: { path: now } });
+  const worktree = databaseService.getSession(inside.id)!.worktree_path;
+  expect(worktree).toBe(join(now, 'worktrees/inside'));
+  expect(await repository.git(['status', '--short', '--branch'], worktree)).toBe('## inside\n?? work');
+  expect(await repository.git(['status', '--short', '--branch'], beside)).toBe('## beside');
+  expect(panelManager.getPanel(terminal.id)?.state.customState).toEqual({ cwd: worktree });
+  expect(existsSync(join(conversationFolderOf(worktree), 'tea.jsonl'))).toBe(true);
 });
 
 test('the Run button runs the script in the checkout or for a session, and only its own project stops it', async () => {

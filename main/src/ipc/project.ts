@@ -1,7 +1,8 @@
-import { existsSync, realpathSync, statSync } from 'node:fs';
+import { realpathSync, statSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 import { z } from 'zod';
 import type { ListedProject, NewProject, NewProjectAnswer, Project } from '../../../shared/types/project';
+import type { DatabaseService } from '../database';
 import { isRepositoryRoot, repositoryAround } from '../services/git';
 import type { GitStatusManager } from '../services/gitStatusManager';
 import type { Messaging } from '../shell';
@@ -9,15 +10,18 @@ import { errorMessage } from '../utils/errorMessage';
 import {
   beginHistory,
   deleteProjectWithSessions,
+  followProject,
   isEstablishedRepo,
+  isProjectGone,
   type ProjectDeletionDeps,
+  type ProjectMoveDeps,
   startProjectScript,
   stopProjectScriptInternal,
 } from './projects';
 import { answering, answeringWithReason, answerRequests, type Refusal, refuse } from './requests';
 import { validateInput } from './validateInput';
 
-export interface ProjectHandlerDeps extends ProjectDeletionDeps {
+export interface ProjectHandlerDeps extends ProjectDeletionDeps, ProjectMoveDeps {
   gitStatusManager: Pick<GitStatusManager, 'refreshGitStatusForProject'>;
   /** Asks the user about the rules that came with the repository. */
   askAboutTrust: (projectId: number) => void;
@@ -66,8 +70,23 @@ export function registerProjectHandlers(
       })),
 
     'projects:update': (projectId, changes) =>
-      answering(logger, 'Failed to update project', () => {
-        const project = databaseService.updateProject(Number(projectId), changes);
+      answering(logger, 'Failed to update project', async () => {
+        const id = Number(projectId);
+        const { path, ...others } = changes;
+        const known = databaseService.getProject(id);
+        if (known && path !== undefined && path !== known.path) {
+          const refusal =
+            refuseKnownPlace(databaseService, path) ??
+            (await answeringWithReason(logger, 'Failed to move project', () =>
+              followProject(deps, known, path),
+            ));
+          if (refusal) return refusal;
+          for (const session of databaseService.getAllSessions(id)) {
+            sessionManager.refreshSessionFromDatabase(session.id);
+          }
+          void gitStatusManager.refreshGitStatusForProject(id);
+        }
+        const project = databaseService.updateProject(id, others);
         if (project) sessionManager.emit('project:updated', project);
         return { success: true, data: project };
       }),
@@ -132,9 +151,8 @@ async function addProject(
   const path = resolve(given.path); // without a slash at its end
   if (!statSync(path, { throwIfNoEntry: false })?.isDirectory())
     return refuse(`There is no folder at ${path}`);
-  const place = placeOf(path);
-  const known = databaseService.getAllProjects().find((project) => placeOf(project.path) === place);
-  if (known) return refuse(`This folder is the project “${known.name}” already`);
+  const taken = refuseKnownPlace(databaseService, path);
+  if (taken) return taken;
   if (!(await isRepositoryRoot(path))) {
     const around = await repositoryAround(path);
     if (around) return refuse(`This folder is part of the repository at ${around}. Add that one`);
@@ -154,6 +172,15 @@ async function addProject(
   return { success: true, data: project };
 }
 
+function refuseKnownPlace(
+  { getAllProjects }: Pick<DatabaseService, 'getAllProjects'>,
+  path: string,
+): Refusal | undefined {
+  const place = placeOf(path);
+  const known = getAllProjects().find((project) => placeOf(project.path) === place);
+  return known && refuse(`This folder is the project “${known.name}” already`);
+}
+
 /** The same for every link that leads there. */
 function placeOf(path: string): string {
   try {
@@ -164,6 +191,6 @@ function placeOf(path: string): string {
 }
 
 async function toListedProject(project: Project): Promise<ListedProject> {
-  const is_gone = !existsSync(project.path);
+  const is_gone = isProjectGone(project);
   return { ...project, is_gone, established_repo: !is_gone && (await isEstablishedRepo(project.path)) };
 }

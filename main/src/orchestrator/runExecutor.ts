@@ -15,7 +15,7 @@ import { NextTurns } from './runs/nextTurns';
 import { bridgeEvents, type RunStreamPublisher } from './runs/runEventBridge';
 import { composeTurnPrompt, type TurnPromptDeps } from './runs/runPrompt';
 import { RunSteering } from './runs/runSteering';
-import { requireWorktreeOfSession } from './sessions/requireWorktree';
+import { requireWorktree } from './sessions/requireWorktree';
 import { resolveRunAgentPermissionMode } from './sessions/sessionPermissionMode';
 
 export { RESUME_CONTINUE_PROMPT } from './runs/runPrompt';
@@ -320,7 +320,7 @@ export class RunExecutor {
   }
 
   private assertWorktree({ session_id }: WorkflowRunRow): void {
-    if (this.deps.db && session_id) requireWorktreeOfSession(this.deps.db, session_id);
+    if (this.deps.db && session_id) requireWorktree(this.deps.db, session_id);
   }
 
   private permissionModeOf(run: WorkflowRunRow): PermissionMode {

@@ -153,7 +153,7 @@ export class RunLauncher {
       for (const id of new Set([seeds.ideaId ?? [], seeds.ideaIds].flat())) assertIdeaNotBusy(db, id);
     };
     assertFree();
-    if (session.worktree_path) requireWorktree(session);
+    if (session.worktree_path) requireWorktree(db, sessionId);
 
     const variant = this.pickVariant(workflowId, options);
     const projectVerifyConfig = (await loadVerifyConfig(projectPath, logger)) ?? undefined;

@@ -2,6 +2,8 @@ import { useMemo } from 'react';
 import type { ListedProject } from '../../../shared/types/project';
 import type { Ask } from '../asks/ask';
 import { useAskSource } from '../asks/useAsks';
+import { requests } from '../data/requests';
+import { useWindowFocus } from '../data/useWindowFocus';
 import { goTo } from '../frame/journey';
 import { chooseProject, readProjects, readProjectsAgain, useProjects } from './projects';
 
@@ -13,6 +15,7 @@ const SETTINGS = { view: 'settings', tab: 'project' };
 /** Says which projects have no folder any more: nothing works there until somebody puts it back. */
 export function GoneFolders() {
   const projects = useProjects();
+  useWindowFocus(() => void readProjectsAgain()); // one moves a folder in another window
   useAskSource(
     'projects',
     useMemo(() => goneAmong(projects ?? []).map(askAbout), [projects]),
@@ -33,20 +36,25 @@ const askAbout = ({ id, name, path }: ListedProject): Ask => ({
   place: SETTINGS,
   title: name,
   asker: 'Halvoran',
-  question: 'Its folder is gone. Put it back, or take the project out.',
+  question: 'Its folder is gone. Say where it is now, or put it back.',
   subject: path,
   since: missedSince.get(id) ?? Date.now(),
   answers: [
+    { label: 'Choose its folder', given: 'Choosing', leavesOpen: true },
     { label: 'Look again', given: 'Looking' },
     { label: 'Settings', given: 'Left to you' },
   ],
   reply: async ({ numbers: [number] }) => {
-    if (number === 2) {
+    if (number === 3) {
       chooseProject(id);
       return goTo(SETTINGS);
     }
+    if (number === 1) {
+      const chosen = await requests.dialogs.openDirectory({ title: `Where is ${name} now?` });
+      if (chosen) await requests.projects.update(id, { path: chosen });
+    }
     await readProjectsAgain();
     const now = (await readProjects()).find((project) => project.id === id);
-    if (now?.is_gone) throw new Error('There is still no folder at this place.');
+    if (number === 2 && now?.is_gone) throw new Error('There is still no folder at this place.');
   },
 });

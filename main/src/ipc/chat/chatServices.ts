@@ -52,13 +52,17 @@ export interface ChatAtWork {
 
 /** A chat whose agent is about to work. */
 export function requireChat(
-  { panelManager, sessionManager }: Pick<ChatServices, 'panelManager' | 'sessionManager'>,
+  {
+    panelManager,
+    sessionManager,
+    databaseService,
+  }: Pick<ChatServices, 'panelManager' | 'sessionManager' | 'databaseService'>,
   panelId: string,
 ): ChatAtWork {
   const panel = panelManager.getPanel(panelId);
   const session = panel && sessionManager.getDbSession(panel.sessionId);
   if (!panel || !session) throw new Error(`Panel ${panelId} not found`);
-  requireWorktree(session);
+  requireWorktree(databaseService.getDb(), session.id);
   return { panel, session };
 }
 

@@ -111,7 +111,7 @@ export class TerminalChats {
     const lane = laneOfPanel(this.services, panel);
     const session = sessionManager.getDbSession(panel.sessionId);
     if (!isPtyLane(lane) || configManager.isDemoMode() || !session?.worktree_path) return undefined;
-    requireWorktree(session);
+    requireWorktree(this.services.databaseService.getDb(), session.id);
     const manager = requireManager(this.services, lane);
     return { panel, session, lane, provider: providerForRuntime(lane), manager };
   }

@@ -9,7 +9,7 @@ import {
 import { statement } from '../../database/statement';
 import type { EffectiveAgent } from '../agents';
 import { listRunOwnedIdeaIds } from '../runEntityOwnership';
-import { requireWorktreeOfSession } from '../sessions/requireWorktree';
+import { requireWorktree } from '../sessions/requireWorktree';
 import { resolveRunFrozenSpec } from '../specHash';
 import { sweepBuildBreaks } from './buildBreaks';
 import type { FanOutDriver, ProgrammaticRunContext, ProgrammaticRunner, StepReport } from './controllerTypes';
@@ -182,7 +182,7 @@ export class DefaultProgrammaticRunner implements ProgrammaticRunner {
         runOwnedIdeaIds: listRunOwnedIdeaIds(deps.db, runId),
         taskScope: this.readTaskScope(runId),
       }),
-      requireWorktree: () => run.session_id && requireWorktreeOfSession(deps.db, run.session_id),
+      requireWorktree: () => run.session_id && requireWorktree(deps.db, run.session_id),
       fakeSystemicStepIds: deps.fakeSystemicStepIds,
     };
     return new SpawnStepRunner(deps.spawner, options, deps.logger);

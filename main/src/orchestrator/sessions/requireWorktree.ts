@@ -3,36 +3,33 @@ import { join } from 'node:path';
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { statement } from '../../database/statement';
 
-export interface SessionPlace {
-  worktree_path: string;
-  /** Its branch. */
-  worktree_name: string;
-  is_main_repo?: unknown;
-  in_place?: unknown;
+interface SessionPlace {
+  worktreePath: string;
+  branch: string;
+  /** Null for sessions that are older than projects. */
+  projectPath: string | null;
+  hasOwnWorktree: 0 | 1;
 }
+
+const placeOf = statement<[sessionId: string], SessionPlace>(`
+  SELECT session.worktree_path AS worktreePath, session.worktree_name AS branch, project.path AS projectPath,
+    NOT (COALESCE(session.is_main_repo, 0) OR COALESCE(session.in_place, 0)) AS hasOwnWorktree
+  FROM sessions session LEFT JOIN projects project ON project.id = session.project_id
+  WHERE session.id = ?`);
 
 /**
  * Settings that are written for an agent would bring a worktree back that somebody has deleted, as a plain folder in
- * the project. To git, everything that the agent did there would concern the project's own checkout.
+ * the project. To git, everything that the agent did there would concern the project's own checkout. A session that is
+ * gone has nothing to ask for.
  */
-export function requireWorktree({
-  worktree_path,
-  worktree_name,
-  is_main_repo,
-  in_place,
-}: SessionPlace): void {
-  if (is_main_repo || in_place || existsSync(join(worktree_path, '.git'))) return;
-  throw new Error(
-    `The worktree of this session is gone. Its branch ${worktree_name} is still in the project: start a new session from it.`,
-  );
-}
-
-const placeOf = statement<[sessionId: string], SessionPlace>(
-  'SELECT worktree_path, worktree_name, is_main_repo, in_place FROM sessions WHERE id = ?',
-);
-
-/** The same for whoever knows only the id. A session that is gone has nothing to ask for. */
-export function requireWorktreeOfSession(db: DatabaseLike, sessionId: string): void {
+export function requireWorktree(db: DatabaseLike, sessionId: string): void {
   const place = placeOf(db).get(sessionId);
-  if (place) requireWorktree(place);
+  if (!place) return;
+  const { worktreePath, branch, projectPath, hasOwnWorktree } = place;
+  if (existsSync(join(worktreePath, hasOwnWorktree ? '.git' : ''))) return;
+  throw new Error(
+    projectPath && !existsSync(projectPath)
+      ? `Nothing is left at ${projectPath}, where this project was. Put it back, or say at the top left where it is now.`
+      : `The worktree of this session is gone. Its branch ${branch} is still in the project: start a new session from it.`,
+  );
 }

@@ -5,6 +5,7 @@
  *   askGit.ts        how every command runs, whatever the user has configured; gitEnv.ts and ownPrograms.ts see to that
  *   refs.ts          names, commits, and whether a folder is a checkout at all
  *   addWorktree.ts   and removeWorktree.ts, branches.ts, worktreeReads.ts, commitLog.ts
+ *   relinkWorktrees.ts   mends the links between a repository that was moved and its worktrees
  *   cutOffWork.ts    what a crash has left half removed, and how the next start ends it
  *   changes.ts       what changed between two states; diffGroups.ts sorts it by where it stands
  *   gitDiffParsers.ts   reads what git prints about them; untrackedFiles.ts shows what git does not know yet
@@ -38,6 +39,7 @@ export {
   repositoryAround,
   resolveGitRefToSha,
 } from './refs';
+export { isWorktreeOf, relinkWorktrees } from './relinkWorktrees';
 export { invalidateDiskUsage, removeWorktree, type WorktreeCleanup } from './removeWorktree';
 export { listConflictedFiles } from './replay';
 export { endCutOffMoves } from './wholeMove';
