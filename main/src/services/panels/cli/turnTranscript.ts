@@ -34,11 +34,12 @@ export interface TurnTranscriptOptions {
   logger: LoggerLike;
 }
 
-/** A piece of a text that is being written, or with nothing in it the beginning of one. */
-export interface LiveText {
-  type: 'stream_event';
-  event: { type: string; delta?: { type: 'text_delta'; text: string } };
-}
+/** What counts only now, in the forms in which Claude Code says it. */
+export type LiveOutput =
+  /** A piece of a text that is being written, or with nothing in it the beginning of one. */
+  | { type: 'stream_event'; event: { type: string; delta?: { type: 'text_delta'; text: string } } }
+  /** The model does not answer, and the agent will ask again. */
+  | { type: 'system'; subtype: 'api_retry'; retry_delay_ms: number };
 
 /** What one turn says: stored under its run first, then told to the manager's listeners. */
 export class TurnTranscript {
@@ -59,8 +60,7 @@ export class TurnTranscript {
     this.sink.dispose(this.deps.identity.runId);
   }
 
-  /** Worth nothing once the text has come whole. */
-  write(live: LiveText): void {
+  write(live: LiveOutput): void {
     this.unfinishedText = textUnderWay(live, this.unfinishedText);
     const { identity, options, onOutput } = this.deps;
     onOutput({ ...live, ...speakerOf(identity, options) });

@@ -12,7 +12,7 @@ import type { BoundTurn, OmpSession } from './ompSession';
 import {
   failureTextIn,
   lastAssistantTextIn,
-  liveTextOf,
+  liveOutputOf,
   OMP_EVENT_SOURCE,
   type OmpEvent,
   type OmpTurnOutcome,
@@ -77,7 +77,7 @@ export class OmpTurn implements LaneTurn, BoundTurn {
 
   follow(event: OmpEvent): void {
     if (this.isStopped) return;
-    const live = liveTextOf(event);
+    const live = liveOutputOf(event);
     if (live) this.transcript.write(live);
     for (const projected of this.projector.project(event)) {
       if (projected.type !== 'agent_result') this.transcript.emit(projected); // the end of the turn knows more

@@ -8,7 +8,7 @@ import {
   failureTextIn,
   isTerminalAgentEnd,
   lastAssistantTextIn,
-  liveTextOf,
+  liveOutputOf,
   OMP_UNKNOWN,
   type OmpAgentEnd,
   type OmpEvent,
@@ -71,7 +71,7 @@ export class PiTurn implements LaneTurn {
   private follow(event: OmpEvent): void {
     if (this.isStopped) return;
     if (event.type === 'agent_end' && isTerminalAgentEnd(event)) this.agentEnd ??= event;
-    const live = liveTextOf(event);
+    const live = liveOutputOf(event);
     if (live) this.transcript.write(live);
     // Its own bookkeeping has frames that OMP lacks.
     if (event.type === OMP_UNKNOWN) return;

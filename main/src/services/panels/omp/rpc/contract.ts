@@ -111,6 +111,7 @@ const eventSchema = z.discriminatedUnion('type', [
     /** True when the model could not be reached and is tried again. */
     willRetry: z.boolean().optional(),
   }),
+  z.object({ type: z.literal('auto_retry_start'), delayMs: number }),
   z.object({ type: z.literal('extension_error'), extensionPath: text, error: text }),
 ]);
 

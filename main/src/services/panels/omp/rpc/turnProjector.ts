@@ -6,7 +6,7 @@ import type {
   AgentTokenUsage,
 } from '../../../../../../shared/streamParser/agentStreamEvent';
 import { withoutAbsent } from '../../../../../../shared/utils/withoutAbsent';
-import type { LiveText } from '../../cli/turnTranscript';
+import type { LiveOutput } from '../../cli/turnTranscript';
 import {
   isTerminalAgentEnd,
   OMP_UNKNOWN,
@@ -99,11 +99,11 @@ export function projectOmpEvent(
   }
 }
 
-/**
- * The pieces of a message while it is written, in the frames by which the page shows them. They are worth nothing
- * once the message has come whole.
- */
-export function liveTextOf(event: OmpEvent): LiveText | undefined {
+/** What the page shows for the moment and nobody stores: the pieces of a message, and why none comes. */
+export function liveOutputOf(event: OmpEvent): LiveOutput | undefined {
+  if (event.type === 'auto_retry_start') {
+    return { type: 'system', subtype: 'api_retry', retry_delay_ms: event.delayMs };
+  }
   if (event.type !== 'message_update') return undefined;
   const { type, delta } = event.assistantMessageEvent ?? {};
   if (type === 'text_start') return { type: 'stream_event', event: { type: 'content_block_start' } };
