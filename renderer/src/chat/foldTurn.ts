@@ -1,6 +1,6 @@
 import type { MessageMetadata, ToolCall, UnifiedMessage } from '../../../shared/types/unifiedMessage';
 import { withoutAbsent } from '../../../shared/utils/withoutAbsent';
-import { reasonInWords } from '../sessions/failure';
+import { noticeInWords, reasonInWords } from '../sessions/failure';
 import { deedOf } from './deeds';
 
 /** What stands in a conversation, a row each. */
@@ -103,7 +103,7 @@ function addNotice(items: ChatItem[], { id, segments, metadata, timestamp }: Uni
   } else if (metadata?.systemSubtype === 'error') {
     const reason = reasonInWords(text);
     if (last?.kind === 'agent' && last.text === reason) items.pop(); // some agents say it themselves as well
-    items.push({ kind: 'notice', id, at, mark: 'fail', text: reason });
+    items.push({ kind: 'notice', id, at, mark: 'fail', text: noticeInWords(reason) });
   } else {
     const hasFailed = metadata?.taskStatus !== undefined && metadata.taskStatus !== 'completed';
     // Claude tells the end of every longer command, and the row above says already that it ran.

@@ -27,6 +27,12 @@ export function reasonInWords(error: string): string {
   return typeof refusal === 'string' ? refusal : reason;
 }
 
+/** The same for the conversation. A lost connection tells what to do, and only then how the agent's tool names it. */
+export function noticeInWords(reason: string): string {
+  if (!classifyErrorPattern(reason).startsWith('net-')) return reason;
+  return `The model cannot be reached. Try again once the network is back. (${reason})`;
+}
+
 /** Why an agent has stopped early. What it said itself stands in the conversation. */
 export function failureInWords(agent: string, error: string | undefined, now: number): FailureInWords {
   const told = (question: string, advice: string) => ({ question, about: `${advice} Nothing is lost.` });
