@@ -13,12 +13,17 @@ const PRINT_PATH = `/bin/sh -c 'printf "${MARK}%s${MARK}" "$PATH"'`;
 
 /**
  * A login bash passes over .bashrc, where the PATH of most terminals comes from. On many systems the file that it does
- * read reads .bashrc in turn. Version managers take long, so it is not read twice.
+ * read reads .bashrc in turn, on some only in a terminal. Version managers take long, so it is not read twice: where it
+ * is named, a trap tells of the first command in it. Files that bash reads by itself would come before any trap.
  */
-const READ_BASHRC = `
+const START_BASH = `
+[ -r /etc/profile ] && . /etc/profile
 for profile in ~/.bash_profile ~/.bash_login ~/.profile; do [ -r "$profile" ] && break; done
-grep -Eqs '^([^#]*([;&]|then))?[[:space:]]*([.]|source)[[:space:]].*[.]bashrc(["[:space:];]|$)' "$profile" ||
-{ [ -r ~/.bashrc ] && . ~/.bashrc; }
+grep -qs '[.]bashrc' "$profile" && set -T &&
+trap '[[ "\${BASH_SOURCE[*]} " == */.bashrc\\ * ]] && HAS_READ_BASHRC=1 && trap - DEBUG && set +T' DEBUG
+[ -r "$profile" ] && . "$profile"
+trap - DEBUG; set +T
+[ -z "$HAS_READ_BASHRC" ] && [ -r ~/.bashrc ] && . ~/.bashrc
 `;
 
 /** How often somebody looks for the answer. A shell that cleans up at its end has long given it. */
@@ -71,7 +76,10 @@ function endGroup({ pid }: ChildProcess): void {
 }
 
 function probeArguments(shell: string): string[] {
-  return ['-l', '-i', '-c', (basename(shell) === 'bash' ? READ_BASHRC : '') + PRINT_PATH];
+  const start = ['-l', '-i', '-c'];
+  return basename(shell) === 'bash'
+    ? ['--noprofile', '--norc', ...start, START_BASH + PRINT_PATH]
+    : [...start, PRINT_PATH];
 }
 
 function openNamelessFile(): number {

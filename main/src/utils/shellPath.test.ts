@@ -53,6 +53,8 @@ test.each([
   DEBIAN,
   '[[ -r ~/.bashrc ]] && source ~/.bashrc # for tools',
   '# [ -r ~/.bashrc ] && . ~/.bashrc',
+  '[ -t 0 ] && . ~/.bashrc',
+  'read_it() { . ~/.bashrc; }; read_it; false',
   "alias again='. ~/.bashrc'",
   '[ -r ~/.bashrc.local ] && . ~/.bashrc.local',
   '',
