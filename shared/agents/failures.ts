@@ -35,12 +35,12 @@ export const SYSTEMIC_PATTERNS: readonly NamedPattern[] = [
   },
   {
     name: 'net-connection-closed',
-    pattern: /\bconnection (?:was )?(?:closed|reset)\b|connection to the api was lost/i,
+    pattern: /\bconnection (?:was )?(?:closed|reset)\b|connection to the api was lost|\bread ECONNRESET\b/i,
   },
   {
     name: 'net-unreachable',
     pattern:
-      /api error: connection (?:error|refused)|unable to connect to (?:the )?api|error sending request for url|getaddrinfo (?:enotfound|eai_again)/i,
+      /(?:^|api error: )connection (?:error|refused)|workspace routing discovery failed|unable to connect(?: to (?:the )?api|\. is the computer)|error sending request for url|getaddrinfo (?:enotfound|eai_again)/i,
   },
   { name: 'binary-missing', pattern: /\bspawn \S.* ENOENT\b|\bexecutable not found in PATH\b/i },
 ];

@@ -8,6 +8,7 @@ test.each([
   ['API Error: Repeated 529 Overloaded errors.', 'The model of Claude is overloaded', /minutes/],
   ['API Error: Request rejected (429) · Please try again later.', /too often/, /minutes/],
   ['Invalid API key · Please run /login', 'Claude is not signed in', /Sign in/],
+  ['Connection error.', 'Claude does not reach its model', /network is back/], // OMP and pi
   ['No such file', 'Claude could not go on', /^No such file$/],
   [
     'Too long\nCodex provider error: {"code":1}\nCodex provider details: 2 MB\nCodex misalignment (size): Cut it',
