@@ -174,8 +174,8 @@ export function runToolsWith(other: ToolRunner): void {
   runner = other;
 }
 
-/** For `isAlive`: the process that starts tools, with whatever it has started. */
-export const processOfTools = (): number => (runner?.isAlive ? runner.group : process.pid);
+/** The process that starts tools. */
+export const processOfTools = (): number => (runner?.isAlive ? runner.pid : process.pid);
 
 /** The program's own environment with the PATH of the login shell, and `callerEnv` on top. */
 export function buildCommandEnv(callerEnv?: Environment): Environment {

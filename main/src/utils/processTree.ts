@@ -215,7 +215,6 @@ async function holdsWithin(limitMs: number, intervalMs: number, holds: () => boo
   return true;
 }
 
-/** For a negative number: whether the group has members. */
 export function isAlive(pid: number): boolean {
   try {
     process.kill(pid, 0);
@@ -227,7 +226,7 @@ export function isAlive(pid: number): boolean {
 
 /** Where nobody asks how an orphan ended, as in many containers, its entry stays in the process table. */
 function isZombie(pid: number): boolean {
-  if (process.platform !== 'linux' || pid < 0) return false;
+  if (process.platform !== 'linux') return false;
   try {
     return /\) Z [^)]*$/.test(readFileSync(`/proc/${pid}/stat`, 'utf8'));
   } catch {

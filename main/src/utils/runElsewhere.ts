@@ -47,10 +47,8 @@ export class ToolRunner {
     return this.child.connected;
   }
 
-  /** Its number as that of a group, which lasts as long as one of its tools. */
-  get group(): number {
-    const { pid = process.pid } = this.child;
-    return process.platform === 'win32' ? pid : -pid;
+  get pid(): number {
+    return this.child.pid ?? process.pid;
   }
 
   run(run: ToolRun, signal?: AbortSignal): Promise<RunEnd> {

@@ -1,4 +1,4 @@
-import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { type ChildProcess, execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import {
   chmodSync,
@@ -344,8 +344,13 @@ test('work has landed when its branch holds it, whatever git says or still does'
   writeFileSync(hook, `#!/bin/sh\nwhile [ -e "${hook}" ]; do sleep 0.1; done\n`);
   chmodSync(hook, 0o755);
   await merge(project, worktreePath);
+  // The program may end meanwhile, and that git with its hook goes on.
+  const [from = '', to = ''] = (await project.git(['rev-parse', 'main~1', 'main'])).split('\n');
+  await noteMove({ place: project.path, from, to, target: 'main' }, process.ppid);
+  await commitFiles(project, ['two.txt'], worktreePath);
+  await merge(project, worktreePath);
   rmSync(hook);
-  expect(await landed(project)).toEqual(['Add one.txt']);
+  expect(await landed(project)).toEqual(['Add two.txt', 'Add one.txt']);
 });
 
 test('a landing that was killed in its last moment leaves no submodule staged', async () => {
@@ -367,11 +372,14 @@ test('a landing that was killed in its last moment leaves no submodule staged', 
   expect(await landed(project)).toEqual(['Library', 'Add one.txt']);
 });
 
-test('nothing lands where a git that outlived the last quit still moves files', async () => {
+test.each([
+  ['a program beside this one', ({ pid }: ChildProcess) => pid],
+  ['a git that outlived the last quit', () => spawnSync('true').pid],
+])('nothing lands where %s still moves files', async (_, moverOf) => {
   const { project, worktreePath } = await projectWithWork('one.txt');
   const [from = '', to = ''] = (await project.git(['rev-parse', 'main', 'fix'])).split('\n');
-  const earlier = spawn('sleep', ['60']);
-  await noteMove({ place: project.path, from, to, target: 'main' }, earlier.pid);
+  const earlier = spawn('cat', [], { argv0: `git merge ${to}` });
+  await noteMove({ place: project.path, from, to, target: 'main' }, moverOf(earlier));
   await expect(merge(project, worktreePath)).rejects.toMatchObject({
     originalError: { message: expect.stringContaining('still busy with an earlier landing') },
   });

@@ -10,7 +10,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { isFolderTrusted } from '../../orchestrator/permissionRules';
 import { processOfTools, RunFailure, type RunOptions, runGitExit } from '../../utils/commandRunner';
 import { withLock } from '../../utils/mutex';
-import { readProcessAges } from '../../utils/processListing';
+import { listProcessTable, readProcessAges } from '../../utils/processListing';
 import { isAlive } from '../../utils/processTree';
 import { replaceFile } from '../../utils/replaceFile';
 import { askGit, gitErrorText, withGitEnv } from './askGit';
@@ -54,7 +54,7 @@ export async function moveWhole(move: Move, work: () => Promise<void>): Promise<
   rmSync(mark, { force: true });
 }
 
-/** `mover` is the process that moves the files, or a group of them. */
+/** `mover` is the process whose git moves the files. */
 export async function noteMove(move: Move, mover = processOfTools()): Promise<string> {
   const mark = markOf(move.place);
   await replaceFile(mark, [move.from, move.to, mover, move.target].join(' '));
@@ -87,8 +87,10 @@ function isStillLanding(place: string, isAtWork: (left: LeftMove) => Promise<boo
   const look = async () => {
     const left = readMark(place);
     if (!left) return false;
-    if (await isAtWork(left)) return true;
-    await endCutOffMove(left.move);
+    const isBusy = await isAtWork(left);
+    // With what follows from it: a hook may go on for long, and work in the same place.
+    if (isBusy && !(await hasLanded(left.move))) return true;
+    await endCutOffMove(left.move, !isBusy);
     return false;
   };
   return withLock(`left-landing-${place}`, look, Infinity);
@@ -102,40 +104,56 @@ interface LeftMove {
 
 function readMark(place: string): LeftMove | undefined {
   const mark = markOf(place);
-  const [, from, to, mover, target] = /^(\w+) (\w+) (-?\d+) (.+)$/.exec(textOf(mark) ?? '') ?? [];
+  // Older ones name a group of processes, by its first one.
+  const [, from, to, mover, target] = /^(\w+) (\w+) -?(\d+) (.+)$/.exec(textOf(mark) ?? '') ?? [];
   if (!from || !to || !target) return undefined;
   return { move: { place, from, to, target }, mover: Number(mover), begunAt: statSync(mark).mtimeMs };
 }
 
+/** By a program that runs beside this one, or by a git that has outlived its own. */
+async function isMoving({ move, mover, begunAt }: LeftMove): Promise<boolean> {
+  if (await isOlderThan(begunAt, mover)) return true;
+  // The last argument is where the files go. Nothing else tells git from what a hook has left, which may never end.
+  const isOurs = ({ command }: { command: string }) =>
+    command.endsWith(move.to) || command.endsWith(move.from);
+  return (await listProcessTable()).some(isOurs);
+}
+
 /** A process that is younger than its mark has only been given the same number. */
-async function isMoving({ mover, begunAt }: LeftMove): Promise<boolean> {
-  const sinceMark = (Date.now() - begunAt) / 1000;
-  if (uptime() < sinceMark || !isAlive(mover)) return false;
-  const age = (await readProcessAges([Math.abs(mover)])).get(Math.abs(mover));
-  return age === undefined || age > sinceMark - 1;
+async function isOlderThan(time: number, pid: number): Promise<boolean> {
+  const since = (Date.now() - time) / 1000;
+  if (uptime() < since || !isAlive(pid)) return false;
+  const age = (await readProcessAges([pid])).get(pid);
+  return age === undefined || age > since - 1;
 }
 
 /** True when the work has landed all the same. */
 async function endCutOffMove(move: Move, wasKilled = true): Promise<boolean> {
-  const { place, from, to, target } = move;
+  const { place, from, to } = move;
   const mark = markOf(place);
   try {
     const begunAt = statSync(mark).mtimeMs;
     if (wasKilled) await removeLeftLocks(place, begunAt);
     // A power failure may have taken the commit along. Then nobody can tell its files from others.
     const isKnown = (await findCommit(place, to)) !== null;
-    const hasLanded = isKnown && (await isAncestor(place, to, `refs/heads/${target}`));
-    if (isKnown && !hasLanded) {
+    const isThere = await hasLanded(move);
+    if (isKnown && !isThere) {
       const head = await commitOf(place, 'HEAD');
       if (head === to) await moveBranch(place, to, from);
       else if (head === from) await restoreFiles(move, begunAt);
     }
     rmSync(mark, { force: true });
-    return hasLanded;
+    return isThere;
   } catch (error) {
     const words = `${place} stays between the commits ${from} and ${to}: ${gitErrorText(error)}`;
     throw new LandingStopped('half_done', words, { cause: error });
   }
+}
+
+/** Somebody may have deleted the branch since, or given it another name. */
+async function hasLanded({ place, to, target }: Move): Promise<boolean> {
+  const [commit, tip] = await Promise.all([findCommit(place, to), findCommit(place, `refs/heads/${target}`)]);
+  return commit !== null && tip !== null && isAncestor(place, commit, tip);
 }
 
 /** Takes index and files along. Edits in progress stay, and one that is in the way stops it. */
