@@ -111,6 +111,18 @@ test.each([
   expect((await landed(project)).sort()).toEqual([...subjects].sort());
 });
 
+test.each([
+  ['squashed', squash],
+  ['with its commits', merge],
+])('a branch that lands %s has landed when main got the same change from elsewhere', async (_, land) => {
+  const { project, worktreePath } = await projectWithWork('same.txt');
+  project.write('same.txt', `same.txt of ${worktreePath}\n`);
+  await project.commit('Same');
+  await land(project, worktreePath);
+  expect(await landed(project)).toEqual(['Same']);
+  expect(await worktrees.getBranchLandingState(worktreePath, 'main')).toMatchObject({ landed: true });
+});
+
 test('an ignored file is never written over, neither in the project nor in the worktree', async () => {
   const { project, worktreePath } = await projectWithWork();
   writeFileSync(join(project.path, '.git/info/exclude'), '.env\n');

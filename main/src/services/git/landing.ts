@@ -70,8 +70,8 @@ interface Receiver {
 }
 
 /**
- * False when the target already holds everything. The worktree follows at the very end, and goes back when the target
- * cannot take the work.
+ * False when the target already holds every commit. The worktree follows at the very end, and goes back when the target
+ * cannot take the work. That also settles a branch whose changes have come to the target by another way.
  */
 function land(landing: Landing, shape: Shape, receiver: Receiver): Promise<boolean> {
   const { projectPath, worktreePath, target } = landing;
@@ -83,7 +83,6 @@ function land(landing: Landing, shape: Shape, receiver: Receiver): Promise<boole
     if (await isAncestor(worktreePath, head, base)) return false;
 
     const tip = await shape(head, base);
-    if (tip === base) return false;
     await receiver.check(); // the replay may have taken minutes
     landing.confirm?.();
     await moveWhole({ place: worktreePath, from: head, to: tip, target }, async () => {

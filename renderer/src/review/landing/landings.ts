@@ -29,8 +29,8 @@ export async function land(session: Session, plan: LandingPlan): Promise<void> {
   if (landings.get(id)?.kind === 'landing') return;
   landings.set(id, { kind: 'landing' });
   const { failure, hasCommitted } = await tryToLand(id, plan);
-  if (failure) {
-    const stop = stopFor(failure, plan.target, hasCommitted);
+  const stop = failure && stopFor(failure, plan.target, hasCommitted);
+  if (stop) {
     const rest = { ...plan, hasUncommittedFiles: plan.hasUncommittedFiles && !hasCommitted };
     landings.set(id, { kind: 'stopped', stop, since: Date.now(), plan: rest });
   } else {

@@ -4,7 +4,6 @@ import type { Refused } from '../../data/openAnswer';
 
 /** Why a landing stopped, and what the person can do then. */
 export interface Stop {
-  kind: 'conflict' | 'nothingLeft' | 'refused';
   title: string;
   about: string;
   /** What git said, word for word. */
@@ -15,7 +14,8 @@ export interface Stop {
 
 type Failure = Pick<Refused<GitWriteAnswer>, 'error' | 'reason' | 'gitError'>;
 
-export function stopFor(failure: Failure, target: string, hasCommitted: boolean): Stop {
+/** Nothing stopped it when the target holds everything already, since another window may have been faster. */
+export function stopFor(failure: Failure, target: string, hasCommitted: boolean): Stop | undefined {
   const { conflictedFiles: files = [], output: details } = failure.gitError ?? {};
   const kept = hasCommitted
     ? `What you had changed is committed on the branch, and ${target} is as it was.`
@@ -23,35 +23,33 @@ export function stopFor(failure: Failure, target: string, hasCommitted: boolean)
   switch (failure.reason) {
     case 'conflict': {
       const title = `${capitalised(target)} changed the same lines`;
-      return { kind: 'conflict', title, about: `${differing(files)} ${kept}`, details, files };
+      return { title, about: `${differing(files)} ${kept}`, details, files };
     }
     case 'agent_at_work': {
       const title = 'An agent is still at work';
       const about = `Stop it first, or wait until it is done. ${kept}`;
-      return { kind: 'refused', title, about, files };
+      return { title, about, files };
     }
-    case 'nothing_to_land': {
-      const title = `Everything is on ${target} already`;
-      return { kind: 'nothingLeft', title, about: 'There was nothing left to land.', details, files };
-    }
+    case 'nothing_to_land':
+      return undefined;
     case 'files_in_the_way': {
       const title = 'Your own changes are in the way';
       const about = `The project has changes in these files that are not committed. ${kept}`;
-      return { kind: 'refused', title, about, details, files };
+      return { title, about, details, files };
     }
     case 'still_landing': {
       const title = 'An earlier landing is still under way';
-      return { kind: 'refused', title, about: 'Try again when git is done.', details, files };
+      return { title, about: 'Try again when git is done.', details, files };
     }
     case 'half_done': {
       const title = 'The landing stopped half way';
       const about =
         'Some files are new already. Trying again first puts them back, and so does the next start.';
-      return { kind: 'refused', title, about, details, files };
+      return { title, about, details, files };
     }
     case undefined: {
       const title = 'The landing stopped';
-      return { kind: 'refused', title, about: kept, details: details ?? failure.error, files };
+      return { title, about: kept, details: details ?? failure.error, files };
     }
   }
 }
