@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll } from 'vitest';
+import { afterAll, afterEach, vi } from 'vitest';
 import { stripInheritedGitEnv } from '../main/src/utils/inheritedGitEnv';
 import { startOrphanWatchdog } from '../main/src/utils/testPool';
 
@@ -20,6 +20,9 @@ Object.assign(process.env, {
 });
 
 stripInheritedGitEnv(process.env); // tests run from hooks, too
+
+// Whatever a test has left faked, its own cleaning up and the next test need real time.
+afterEach(() => void vi.useRealTimers());
 
 // A run that is killed must leave no worker behind.
 const disarm = startOrphanWatchdog();

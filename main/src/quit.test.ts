@@ -77,7 +77,6 @@ test('a clean-up that runs may finish first, and the quit is forgotten', async (
 
 test('a signal that several processes pass on is one request, and a later one ends the program at once', () => {
   vi.useFakeTimers({ toFake: ['Date'] });
-  onTestFinished(() => void vi.useRealTimers());
   program(WAIT);
   const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never);
   onTestFinished(() => exit.mockRestore());

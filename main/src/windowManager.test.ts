@@ -26,28 +26,24 @@ test('a second start while the window is being opened opens no other', async () 
 
 test('the development page is tried six times, 750 ms apart', async () => {
   vi.useFakeTimers();
-  try {
-    const logger = recordingLogger();
-    let fails = 2;
-    const loadUrl = vi.fn(async () => {
-      if (fails-- > 0) throw new Error('no server');
-    });
-    const loaded = loadDevUrlWithRetry({ loadUrl }, 'http://localhost:4521/', logger);
-    await vi.advanceTimersByTimeAsync(749);
-    expect(loadUrl).toHaveBeenCalledTimes(1);
-    await vi.advanceTimersByTimeAsync(751);
-    await loaded;
-    expect(logger.lines).toEqual([
-      'warn: [Main] dev renderer load failed (attempt 1/6): Error: no server',
-      'warn: [Main] dev renderer load failed (attempt 2/6): Error: no server',
-    ]);
+  const logger = recordingLogger();
+  let fails = 2;
+  const loadUrl = vi.fn(async () => {
+    if (fails-- > 0) throw new Error('no server');
+  });
+  const loaded = loadDevUrlWithRetry({ loadUrl }, 'http://localhost:4521/', logger);
+  await vi.advanceTimersByTimeAsync(749);
+  expect(loadUrl).toHaveBeenCalledTimes(1);
+  await vi.advanceTimersByTimeAsync(751);
+  await loaded;
+  expect(logger.lines).toEqual([
+    'warn: [Main] dev renderer load failed (attempt 1/6): Error: no server',
+    'warn: [Main] dev renderer load failed (attempt 2/6): Error: no server',
+  ]);
 
-    fails = Number.POSITIVE_INFINITY;
-    const failure = loadDevUrlWithRetry({ loadUrl }, 'http://localhost:4521/', logger).catch(String);
-    await vi.runAllTimersAsync();
-    expect(await failure).toBe('Error: no server');
-    expect(logger.lines).toHaveLength(8);
-  } finally {
-    vi.useRealTimers();
-  }
+  fails = Number.POSITIVE_INFINITY;
+  const failure = loadDevUrlWithRetry({ loadUrl }, 'http://localhost:4521/', logger).catch(String);
+  await vi.runAllTimersAsync();
+  expect(await failure).toBe('Error: no server');
+  expect(logger.lines).toHaveLength(8);
 });

@@ -115,21 +115,17 @@ test('a run that is set up twice stores its events once, and none after its end'
 
 test('the usage of a sub-agent keeps one row in its place, with the latest figures', () => {
   vi.useFakeTimers({ now: new Date('2026-01-01T00:00:00.000Z') });
-  try {
-    const sink = new RawEventsSink(db);
-    const usage = (input_tokens: number) => ({
-      type: 'subagent_usage' as const,
-      subagent: { wfRunId: 'wf-001', agentId: 'agent-001' },
-      message: { model: 'unknown', usage: { input_tokens } },
-    });
-    sink.persistSubagentUsage('run', usage(1), 'subagent:wf-001:agent-001');
-    const [first] = rows();
-    vi.advanceTimersByTime(5_000);
-    sink.persistSubagentUsage('run', usage(2), 'subagent:wf-001:agent-001');
-    expect(rows()).toEqual([
-      { ...first, payload_json: JSON.stringify(usage(2)), created_at: '2026-01-01T00:00:05.000Z' },
-    ]);
-  } finally {
-    vi.useRealTimers();
-  }
+  const sink = new RawEventsSink(db);
+  const usage = (input_tokens: number) => ({
+    type: 'subagent_usage' as const,
+    subagent: { wfRunId: 'wf-001', agentId: 'agent-001' },
+    message: { model: 'unknown', usage: { input_tokens } },
+  });
+  sink.persistSubagentUsage('run', usage(1), 'subagent:wf-001:agent-001');
+  const [first] = rows();
+  vi.advanceTimersByTime(5_000);
+  sink.persistSubagentUsage('run', usage(2), 'subagent:wf-001:agent-001');
+  expect(rows()).toEqual([
+    { ...first, payload_json: JSON.stringify(usage(2)), created_at: '2026-01-01T00:00:05.000Z' },
+  ]);
 });

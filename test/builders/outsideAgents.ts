@@ -40,7 +40,6 @@ export function outsideAgents({
   const all = connectors ?? [scriptedConnector()];
   if (!vi.isFakeTimers()) {
     vi.useFakeTimers({ now: Date.parse('2027-01-01T12:00:00.000Z') });
-    onTestFinished(() => void vi.useRealTimers());
   }
   const settings = Object.assign(new EventEmitter(), {
     isOn: true,

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { builtProgram } from '../../../test/build';
 import { eventually, type RecordingLogger, recordingLogger, temporaryFolder } from '../../../test/builders';
 import { type BackupTask, runSnapshotWorker } from './backups/databaseBackupTask';
@@ -17,7 +17,6 @@ beforeEach(() => {
   backupsDir = join(folder, 'backups');
   logger = recordingLogger();
 });
-afterEach(() => void vi.useRealTimers());
 
 const runHere = async (task: BackupTask): Promise<unknown> =>
   task.kind === 'copy' ? copyDatabase(task.source, task.target) : processSnapshot(task.options);

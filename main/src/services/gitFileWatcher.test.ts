@@ -20,7 +20,6 @@ vi.mock('./gitPlumbingCommands', async (original) => {
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
 afterEach(() => {
-  vi.useRealTimers();
   Object.assign(checks, { isHeld: false, waiting: [] });
 });
 

@@ -19,7 +19,6 @@ vi.mock('../utils/gitExecutable', () => ({ resolveGitCommand: () => git.path }))
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }));
 afterEach(() => {
-  vi.useRealTimers();
   git.path = 'git';
 });
 

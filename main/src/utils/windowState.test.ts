@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../../../test/builders';
 import { Events } from '../shell/events';
 import type { WindowEvents } from '../shell/window';
@@ -17,7 +17,6 @@ import {
 const bounds = { x: 10, y: 20, width: 900, height: 700 };
 
 beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
 
 class TestWindow extends Events<WindowEvents> {
   bounds = bounds;

@@ -1,10 +1,9 @@
 import { Terminal } from '@xterm/xterm';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { resizeInPlace, shortenPastLines } from './pastLines';
 
 test('a terminal whose past lines were shortened shows the same as another one', async () => {
   vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
   vi.stubGlobal('cancelIdleCallback', () => {});
   vi.stubGlobal('requestIdleCallback', (work: IdleRequestCallback) => {
     work({ timeRemaining: () => 1, didTimeout: false });

@@ -130,7 +130,6 @@ test('a workflow that has stalled stays failed, whatever is heard of it later', 
 
 test('the workflow of an agent in a terminal is found by its script', () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
-  onTestFinished(() => void vi.useRealTimers());
   const { logger, tracker, conversation, router, runId, worktreePath } = trackedSession();
   tracker.detachRun(runId);
   tracker.attachToRouter(router, { runId: 'flow-run', sessionId: 'flow-run', worktreePath });
@@ -148,7 +147,6 @@ test('the workflow of an agent in a terminal is found by its script', () => {
 
 test('a demonstration runs to its end without an agent', () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
-  onTestFinished(() => void vi.useRealTimers());
   const { tracker, session, runId } = trackedSession();
   tracker.injectDemoWorkflow({ runId, sessionId: session.id });
   expect([tracker.hasRunningForRun(runId), tracker.hasRunningForRun('another')]).toEqual([true, false]);

@@ -1,12 +1,11 @@
 import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { recordingLogger, temporaryFolder } from '../../../../test/builders';
 import { type ScriptLaunch, WorkflowScriptWatcher } from './workflowScriptWatcher';
 
 test('each script that is written from now on is reported once', () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
-  onTestFinished(() => void vi.useRealTimers());
   const keyDir = join(temporaryFolder(), 'not-there-yet');
   const launches: ScriptLaunch[] = [];
   const watch = () => {

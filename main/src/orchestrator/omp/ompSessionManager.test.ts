@@ -1,9 +1,8 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { OmpCommandAdapter, OmpCommandResult } from '../../../../shared/types/ompCommand';
 import { newPartOf, OmpSessionManager } from './ompSessionManager';
 
 beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
 
 async function worker() {
   const fleet = { state: 'w1 backend=pane state=working', output: '(empty)', failing: '' };

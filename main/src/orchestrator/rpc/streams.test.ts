@@ -51,34 +51,30 @@ function handFed<Value>() {
 
 test('throttling passes the latest value after one interval, and needs no timer while it is quiet', async () => {
   vi.useFakeTimers();
-  try {
-    const { source, push, end } = handFed<number>();
-    const received: number[] = [];
-    const done = (async () => {
-      for await (const value of throttleAsyncIterator(source, 50)) received.push(value);
-    })();
-    await vi.advanceTimersByTimeAsync(0);
-    expect(vi.getTimerCount()).toBe(0);
+  const { source, push, end } = handFed<number>();
+  const received: number[] = [];
+  const done = (async () => {
+    for await (const value of throttleAsyncIterator(source, 50)) received.push(value);
+  })();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(vi.getTimerCount()).toBe(0);
 
-    push(1);
-    push(2);
-    await vi.advanceTimersByTimeAsync(19);
-    expect(received).toEqual([]);
-    vi.setSystemTime(Date.now() + 3_600_000); // a clock that jumps releases nothing
-    await vi.advanceTimersByTimeAsync(1);
-    expect(received).toEqual([2]);
-    expect(vi.getTimerCount()).toBe(0);
+  push(1);
+  push(2);
+  await vi.advanceTimersByTimeAsync(19);
+  expect(received).toEqual([]);
+  vi.setSystemTime(Date.now() + 3_600_000); // a clock that jumps releases nothing
+  await vi.advanceTimersByTimeAsync(1);
+  expect(received).toEqual([2]);
+  expect(vi.getTimerCount()).toBe(0);
 
-    push(3);
-    await vi.advanceTimersByTimeAsync(0);
-    end();
-    await vi.advanceTimersByTimeAsync(20);
-    await done;
-    expect(received).toEqual([2, 3]);
-    expect(vi.getTimerCount()).toBe(0);
-  } finally {
-    vi.useRealTimers();
-  }
+  push(3);
+  await vi.advanceTimersByTimeAsync(0);
+  end();
+  await vi.advanceTimersByTimeAsync(20);
+  await done;
+  expect(received).toEqual([2, 3]);
+  expect(vi.getTimerCount()).toBe(0);
 });
 
 test('batching loses nothing', async () => {

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { migratedDatabaseService, projectWithSession } from '../../../../test/builders';
 import { SESSION_SUMMARY_RETRY_COOLDOWN_MS } from './failedAttempts';
 import { makeSessionSummaryScheduler } from './scheduler';
@@ -11,7 +11,6 @@ const quietTime = () => vi.advanceTimersByTimeAsync(SESSION_SUMMARY_IDLE_MS);
 
 beforeEach(() => {
   vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
 });
 
 /** A session in which somebody has said something, and a model that the test answers for. */

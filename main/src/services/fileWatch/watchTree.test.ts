@@ -17,7 +17,6 @@ vi.mock('node:fs', async (original) => {
 
 afterEach(() => {
   system.hasWatches = true;
-  vi.useRealTimers();
 });
 
 function watchedFolder(canWatchTrees?: boolean) {

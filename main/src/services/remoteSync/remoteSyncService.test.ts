@@ -91,7 +91,6 @@ test('a burst of edits is sent in one pass, and requests during a pass make one 
   await sync.enableProject({ projectId: 1, mode: 'create' });
   await eventually(status).toMatchObject({ status: 'active', syncing: false });
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  onTestFinished(() => void vi.useRealTimers());
   const before = heads();
   await add('task');
   await add('task');

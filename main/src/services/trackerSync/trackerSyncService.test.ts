@@ -212,7 +212,6 @@ describe('the schedule', () => {
     const issue = file('Choose a cabin');
     await connect();
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    onTestFinished(() => void vi.useRealTimers());
     const { id } = ideas()[0]!;
     await move(id, 10);
     vi.advanceTimersByTime(9_000);

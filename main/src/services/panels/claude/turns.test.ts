@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { claudeLane } from '../../../../../test/agents/claudeLane';
 import { eventually, recordingLogger, temporaryFolder } from '../../../../../test/builders';
 import { answersToolCall, type ScriptedBlock } from '../../../../../test/model/scriptedModel';
@@ -170,7 +170,6 @@ test("a run's turn lasts until its background work is done, a foreground agent d
 
   // Time stands still, so a grace for a continuation that nobody owes would never end.
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  onTestFinished(() => void vi.useRealTimers());
   expect(await lane.run(lane.addRun(), 'go ahead, in front')).toEqual({ resultText: 'waiting for it' });
 });
 
@@ -183,7 +182,6 @@ test('a run does not wait for ever for a server that its agent has left running'
   });
   lane.db.prepare("UPDATE sessions SET permission_mode = 'ignore'").run();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  onTestFinished(() => void vi.useRealTimers());
   const runId = lane.addRun();
   const turn = lane.run(runId, 'open the shop');
   await eventually(() => lane.stored(runId).at(-1)?.type).toBe('result');

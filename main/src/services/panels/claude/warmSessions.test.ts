@@ -6,7 +6,6 @@ import { eventually, insertRow } from '../../../../../test/builders';
 import type { SdkQuery } from './sdkQuery';
 
 afterEach(() => {
-  vi.useRealTimers();
   vi.unstubAllEnvs();
 });
 
