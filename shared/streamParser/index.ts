@@ -17,6 +17,7 @@ export * from './eventRouter';
 export * from './eventTypes';
 export * from './messageProjection';
 export * from './outputProjection';
+export * from './plan';
 export * from './rawEventsSink';
 export * from './reasonOfFailure';
 export * from './typedEventNarrowing';

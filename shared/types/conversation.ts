@@ -72,11 +72,20 @@ export interface TranscriptEntry extends UnifiedMessage {
   position: number;
 }
 
+/** What an agent has set itself to do. */
+export interface PlanStep {
+  id: string;
+  text: string;
+  state: 'open' | 'current' | 'done';
+}
+
 /** A stretch of a chat, oldest first. It holds whole turns, unless one has no end. */
 export interface TranscriptPage {
   entries: TranscriptEntry[];
   /** Began on the page, and had not ended at its end. */
   openTasks: OpenTask[];
+  /** The agent's plan as it stood before the page. Agents in a run have steps of another kind. */
+  earlierPlan?: PlanStep[];
   /** Asks for the page before this one. Null where the chat begins. */
   before: number | null;
   /** The position of what comes after the page. */

@@ -1,5 +1,6 @@
 /** Repairs that look at the shape of a table instead of the ledger. A current database passes them unchanged. */
 import type { DatabaseLike } from '../../../shared/types/seams';
+import { TELLS_OF_PLAN } from './repositories/outputs';
 import { columnsOf, hasColumn } from './shape';
 
 /** The first edition of file 006 lacked these, and files 010 and 020 copy them. */
@@ -32,13 +33,16 @@ export function reconcileSessionsPluginsColumn(db: DatabaseLike): boolean {
 }
 
 /**
- * Reading the end of a long chat needs it. Some databases record file 004 without having run it, so no
+ * Reading the end of a long chat needs them. Some databases record file 004 without having run it, so no
  * numbered migration reaches all of them.
  */
-export function ensurePanelOutputIndex(db: DatabaseLike): void {
+export function ensurePanelOutputIndexes(db: DatabaseLike): void {
   if (!hasColumn(db, 'session_outputs', 'panel_id')) return;
   db.prepare(
     'CREATE INDEX IF NOT EXISTS idx_session_outputs_panel_time ON session_outputs(panel_id, timestamp, id)',
+  ).run();
+  db.prepare(
+    `CREATE INDEX IF NOT EXISTS idx_session_outputs_plan ON session_outputs(panel_id, type, id) WHERE ${TELLS_OF_PLAN}`,
   ).run();
 }
 

@@ -43,7 +43,9 @@ function followed() {
     transcript,
     asked,
     answer: async (before: number | null, ...entries: TranscriptEntry[]) => {
-      answers.shift()?.({ entries, openTasks: [], before, end: (entries.at(-1)?.position ?? 0) + 1 });
+      const end = (entries.at(-1)?.position ?? 0) + 1;
+      const earlierPlan = [{ id: '1', text: `as of ${before}`, state: 'open' as const }];
+      answers.shift()?.({ entries, openTasks: [], earlierPlan, before, end });
       await Promise.resolve();
       await Promise.resolve();
     },
@@ -104,4 +106,5 @@ test('older pages come in front, down to the place that is looked for', async ()
   expect(asked).toEqual([undefined, 80, 40]);
   expect(rows()).toEqual(['oldest', 'here', 'older', 'newest']);
   expect(transcript.view().hasOlder).toBe(true);
+  expect(transcript.plan()).toMatchObject([{ text: 'as of 10' }]);
 });

@@ -1,5 +1,5 @@
-import { MessageProjection, projectOutput, textUnderWay } from '../../../shared/streamParser';
-import type { TranscriptEntry, TranscriptPage } from '../../../shared/types/conversation';
+import { MessageProjection, planOf, projectOutput, textUnderWay } from '../../../shared/streamParser';
+import type { PlanStep, TranscriptEntry, TranscriptPage } from '../../../shared/types/conversation';
 import type { SessionOutputRecord } from '../../../shared/types/session';
 import type { ToolCall } from '../../../shared/types/unifiedMessage';
 import { isRecord } from '../../../shared/utils/isRecord';
@@ -44,6 +44,7 @@ export class Transcript {
   private turns: Turn[] = [];
   private projection = new MessageProjection('');
   private before: number | null = null;
+  private earlierPlan: PlanStep[] | undefined;
   /** The position of the next piece of output. */
   private end = 0;
   private state: TranscriptView['state'] = 'loading';
@@ -89,12 +90,10 @@ export class Transcript {
 
   find = (words: string): Promise<number[]> => this.source.find(words);
 
-  /** All calls of the agent itself, oldest first. */
-  calls(): ToolCall[] {
-    return this.turns.flatMap(({ messages }) =>
-      messages.flatMap(({ segments }) =>
-        segments.flatMap((segment) => (segment.type === 'tool_call' ? segment.tool : [])),
-      ),
+  plan(): PlanStep[] {
+    return planOf(
+      this.turns.flatMap(({ messages }) => messages),
+      this.earlierPlan,
     );
   }
 
@@ -106,6 +105,7 @@ export class Transcript {
       this.projection.resume(page.entries, page.openTasks);
       this.turns = toTurns(page.entries);
       this.before = page.before;
+      this.earlierPlan = page.earlierPlan;
       this.end = page.end;
       this.state = 'ready';
     } catch (error) {
@@ -125,6 +125,7 @@ export class Transcript {
         if (this.before !== before) return; // the chat was read anew meanwhile
         this.turns = [...toTurns(page.entries), ...this.turns];
         this.before = page.before;
+        this.earlierPlan = page.earlierPlan;
         this.changed();
       },
       () => {

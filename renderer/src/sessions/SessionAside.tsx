@@ -2,7 +2,6 @@ import { useContext } from 'react';
 import type { ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
 import { isTerminalChat } from '../chat/panelState';
-import { planOf } from '../chat/plan';
 import { transcriptOf, useTranscript } from '../chat/useTranscript';
 import { Line } from '../components/basics/Line';
 import { ArrangementContext } from '../frame/ArrangementContext';
@@ -43,7 +42,7 @@ const MARKS = { done: 'done', current: 'run', open: 'wait' } as const;
 
 function Plan({ chat }: { chat: ToolPanel }) {
   useTranscript(chat.id); // draws anew when the agent goes on
-  const steps = planOf(transcriptOf(chat.id).calls());
+  const steps = transcriptOf(chat.id).plan();
   if (steps.length === 0) return null;
   const done = steps.filter(({ state }) => state === 'done').length;
   return (

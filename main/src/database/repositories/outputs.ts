@@ -87,6 +87,28 @@ export function getPanelOutputsBetween(
   return stretchOfPanel(db).all(panelId, end - start, start);
 }
 
+/**
+ * How an agent keeps its plan: its calls, the numbers that its steps were given, and refusals. These rows have an index
+ * of their own, so that nobody searches a long chat for them; whoever changes this gives it another name.
+ */
+export const TELLS_OF_PLAN = `type = 'json' AND (
+  instr(data, '"name":"T') OR instr(data, '"name":"todo"') OR instr(data, '"Task #')
+  OR instr(data, '<tool_use_error>'))`;
+
+const planOutputs = statement<[panelId: string, before: number, limit: number], SessionOutput>(`
+  SELECT * FROM session_outputs
+  WHERE panel_id = ? AND id < ? AND ${TELLS_OF_PLAN} ORDER BY id DESC LIMIT ?`);
+
+/** The newest pieces that tell of the agent's plan and came before the one with this id, oldest first. */
+export function getPlanOutputsBefore(
+  db: DatabaseLike,
+  panelId: string,
+  id: number,
+  limit: number,
+): SessionOutput[] {
+  return planOutputs(db).all(panelId, id, limit).reverse();
+}
+
 export interface NumberedOutput {
   /** How many pieces of the panel stand before it. */
   position: number;

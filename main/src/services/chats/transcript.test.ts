@@ -18,11 +18,12 @@ async function chat() {
     ask: (text: string) => sessions.addPanelConversationMessage(id, 'user', text),
     say: (text: string) =>
       put({ type: 'assistant', message: { role: 'assistant', content: [{ type: 'text', text }] } }),
-    call: (result: string) => {
+    call: (content: string, name = 'Read', input: object = { file_path: 'a.ts' }) => {
       const tool = `call-${++calls}`;
-      const use = { type: 'tool_use', id: tool, name: 'Read', input: { file_path: 'a.ts' } };
+      const use = { type: 'tool_use', id: tool, name, input };
       put({ type: 'assistant', message: { role: 'assistant', content: [use] } });
-      const answer = { type: 'tool_result', tool_use_id: tool, content: result };
+      const is_error = content.startsWith('<tool_use_error>');
+      const answer = { type: 'tool_result', tool_use_id: tool, content, is_error };
       put({ type: 'user', message: { role: 'user', content: [answer] } });
     },
   };
@@ -54,6 +55,28 @@ test('a long chat is read from its end, turn by turn, without a gap', async () =
   );
   expect(pages.flat().map(textOf)).toEqual([...whole, 'waiting']);
   expect(new Set(pages.flat().map((entry) => entry.id)).size).toBe(whole.length + 1);
+});
+
+test('how the plan stood before a page comes with it, however long ago it was made', async () => {
+  const { db, id, ask, call } = await chat();
+  ask('Go');
+  call('<tool_use_error>Error: No such tool available: TodoWrite.</tool_use_error>', 'TodoWrite', {
+    todos: [],
+  });
+  call('Task #4 created successfully: Sow', 'TaskCreate', { subject: 'Sow' });
+  call('Task #5 created successfully: Water', 'TaskCreate', { subject: 'Water' });
+  call('Updated task #4 status', 'TaskUpdate', { taskId: '4', status: 'completed' });
+  ask('Go on');
+  for (let step = 0; step < 40; step++) call('Task #');
+  call('Updated task #5 status', 'TaskUpdate', { taskId: '5', status: 'in_progress' });
+  ask('And on');
+  for (let step = 0; step < 40; step++) call('x');
+
+  const planBefore = (before?: number) =>
+    readTranscript(db, id, before).earlierPlan?.map(({ text, state }) => `${text}: ${state}`);
+  expect(planBefore()).toEqual(['Sow: done', 'Water: current']);
+  expect(planBefore(90)).toEqual(['Sow: done', 'Water: open']);
+  expect(planBefore(8)).toEqual([]);
 });
 
 test('words are found where somebody said them', async () => {

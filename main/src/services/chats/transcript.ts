@@ -1,6 +1,6 @@
 /** What was said in a chat, in stretches that are quick to read however long it is. */
-import { MessageProjection, projectOutput } from '../../../../shared/streamParser';
-import type { TranscriptEntry, TranscriptPage } from '../../../../shared/types/conversation';
+import { MessageProjection, planOf, projectOutput } from '../../../../shared/streamParser';
+import type { PlanStep, TranscriptEntry, TranscriptPage } from '../../../../shared/types/conversation';
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { parsedJson } from '../../../../shared/utils/parsedJson';
 import { shortenResults } from '../../../../shared/utils/shortenResults';
@@ -8,6 +8,7 @@ import {
   countPanelOutputs,
   findAgentMessages,
   getPanelOutputsBetween,
+  getPlanOutputsBefore,
 } from '../../database/repositories/outputs';
 import {
   findPanelPromptMarkers,
@@ -15,7 +16,7 @@ import {
   getPanelPromptMarkersBetween,
   type PromptMarker,
 } from '../../database/repositories/promptMarkers';
-import { spokenText, toOutputRecord } from './sessionOutput';
+import { projectStoredOutputs, spokenText, toOutputRecord } from './sessionOutput';
 
 /**
  * Pieces of output, of which a tool call takes two. The first page fills the screen. Each later one is as long as all
@@ -24,6 +25,8 @@ import { spokenText, toOutputRecord } from './sessionOutput';
 const [FIRST_PAGE, FULL_PAGE] = [60, 400];
 /** Even a turn that goes on for hours is cut here. */
 const LONGEST_PAGE = 2000;
+/** Pieces that tell of the plan, of which a step takes about four. */
+const LONGEST_PLAN = 400;
 const FOUND_AT_MOST = 500;
 
 /** The newest page or, with `before`, the one that ends there. */
@@ -32,7 +35,7 @@ export function readTranscript(db: DatabaseLike, panelId: string, before?: numbe
   const end = before ?? count;
   const length = Math.min(Math.max(count - end, FIRST_PAGE), FULL_PAGE);
   const start = pageStart(findTurnStart(db, panelId, end - length), end);
-  const outputs = getPanelOutputsBetween(db, panelId, start, end).map(toOutputRecord);
+  const outputs = getPanelOutputsBetween(db, panelId, start, end);
   const prompts = getPanelPromptMarkersBetween(db, panelId, start, before ?? Infinity);
 
   const projection = new MessageProjection(panelId);
@@ -43,13 +46,24 @@ export function readTranscript(db: DatabaseLike, panelId: string, before?: numbe
   for (const [index, output] of outputs.entries()) {
     const position = start + index;
     addPrompts(position);
-    const message = projectOutput(projection, output);
+    const message = projectOutput(projection, toOutputRecord(output));
     // The user's turns are stored when they are sent. Some agents then say them again.
     if (message && message.role !== 'user') entries.push({ ...message, id: `output-${position}`, position });
   }
   addPrompts(Infinity);
   for (const entry of entries) shortenResults(entry);
-  return { entries, openTasks: projection.openTasks(), before: start > 0 ? start : null, end };
+  return {
+    entries,
+    openTasks: projection.openTasks(),
+    earlierPlan: start > 0 ? planBefore(db, panelId, outputs[0]?.id) : [],
+    before: start > 0 ? start : null,
+    end,
+  };
+}
+
+function planBefore(db: DatabaseLike, panelId: string, outputId = Infinity): PlanStep[] {
+  const outputs = getPlanOutputsBefore(db, panelId, outputId, LONGEST_PLAN).map(toOutputRecord);
+  return planOf(projectStoredOutputs(panelId, outputs));
 }
 
 /** Where texts of the user or the agent hold these words, oldest first. */

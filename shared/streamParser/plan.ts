@@ -1,16 +1,16 @@
-import type { ToolCall } from '../../../shared/types/unifiedMessage';
-import { isRecord } from '../../../shared/utils/isRecord';
+import type { PlanStep } from '../types/conversation';
+import type { UnifiedMessage } from '../types/unifiedMessage';
+import { isRecord } from '../utils/isRecord';
 
-interface PlanStep {
-  id: string;
-  text: string;
-  state: 'open' | 'current' | 'done';
-}
-
-/** The steps that the agent has set itself, from the calls with which it keeps its list. */
-export function planOf(calls: Iterable<ToolCall>): PlanStep[] {
-  let steps: PlanStep[] = [];
-  for (const { id, name, input, status, result } of calls) {
+/**
+ * The steps that the agent has set itself, from the calls with which it keeps its list. `earlier` is how the list stood
+ * before these messages.
+ */
+export function planOf(messages: readonly UnifiedMessage[], earlier: readonly PlanStep[] = []): PlanStep[] {
+  let steps = [...earlier];
+  for (const segment of messages.flatMap(({ segments }) => segments)) {
+    if (segment.type !== 'tool_call') continue;
+    const { id, name, input, status, result } = segment.tool;
     if (status === 'error') continue; // not every model may keep one
     switch (name.toLowerCase()) {
       case 'todowrite':
@@ -22,7 +22,9 @@ export function planOf(calls: Iterable<ToolCall>): PlanStep[] {
         break;
       case 'taskcreate': {
         const number = /#(\S+)/.exec(result?.content ?? '')?.[1] ?? id;
-        steps = [...steps, { id: number, text: textOf(input.subject), state: 'open' }];
+        // Whoever has done all of them begins a new list.
+        const isOver = steps.every(({ state }) => state === 'done');
+        steps = [...(isOver ? [] : steps), { id: number, text: textOf(input.subject), state: 'open' }];
         break;
       }
       case 'taskupdate':
