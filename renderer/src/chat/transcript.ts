@@ -16,6 +16,8 @@ export interface TranscriptSource {
     onOutput: (output: SessionOutputRecord) => void;
     onPrompt: (text: string) => void;
   }) => () => void;
+  /** The same for the words that are being written, where they come apart from the rest. */
+  readAlong?: (onOutput: (output: SessionOutputRecord) => void) => (() => void) | undefined;
   /** What the person says comes with the output, and not apart from it. */
   hasPromptsInOutput?: boolean;
 }
@@ -68,6 +70,11 @@ export class Transcript {
       onPrompt: (text) => this.state === 'ready' && this.addPrompt(text),
     });
     void this.readAgain();
+  }
+
+  /** For as long as somebody sees the chat. Words that came meanwhile are told again. */
+  readAlong(): (() => void) | undefined {
+    return this.source.readAlong?.((output) => this.add(output));
   }
 
   close(): void {

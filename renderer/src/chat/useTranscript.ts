@@ -26,6 +26,7 @@ class OpenChat {
   readonly transcript: Transcript;
   private readonly listeners = { items: new Set<() => void>(), writing: new Set<() => void>() };
   private isOpen = false;
+  private stopReadingAlong: (() => void) | undefined;
 
   constructor(private readonly panelId: string) {
     this.transcript = new Transcript(others.get(panelId) ?? sourceOf(panelId), (what) => {
@@ -38,6 +39,7 @@ class OpenChat {
   listen(what: keyof typeof this.listeners, notify: () => void): () => void {
     if (!this.isOpen) this.transcript.open();
     this.isOpen = true;
+    this.stopReadingAlong ??= this.transcript.readAlong();
     leftChats.delete(this);
     this.listeners[what].add(notify);
     return () => {
@@ -45,6 +47,8 @@ class OpenChat {
       // Whoever only changes places listens again at once.
       queueMicrotask(() => {
         if (!this.isUnused || openChats.get(this.panelId) !== this) return;
+        this.stopReadingAlong?.();
+        this.stopReadingAlong = undefined;
         leftChats.add(this);
         const [oldest] = leftChats;
         if (this.transcript.view().state !== 'ready') this.close();
@@ -100,8 +104,8 @@ const sourceOf = (panelId: string): TranscriptSource => ({
     const { sessions, panels } = pushes;
     return stopAll([
       sessions.onOutput((output) => output.panelId === panelId && onOutput(output)),
-      window.desktopBridge.on(`halvoran:words:${panelId}`, onOutput) ?? (() => {}),
       panels.onPromptAdded((prompt) => prompt.panelId === panelId && onPrompt(prompt.content)),
     ]);
   },
+  readAlong: (onOutput) => window.desktopBridge.on(`halvoran:words:${panelId}`, onOutput),
 });
