@@ -12,5 +12,3 @@ export function changedPart(before: readonly string[], after: readonly string[])
     end: before.slice(before.length - end),
   };
 }
-
-export const linesOf = (text: string): string[] => (text ? text.replace(/\n$/, '').split('\n') : []);

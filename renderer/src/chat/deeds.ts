@@ -2,7 +2,8 @@ import { HALVORAN_MCP_SERVER_NAME as OWN_SERVER } from '../../../shared/agents/a
 import type { ToolCall } from '../../../shared/types/unifiedMessage';
 import { isRecord } from '../../../shared/utils/isRecord';
 import { capitalised, nameInPath } from '../components/words';
-import { changedPart, linesOf } from './changedPart';
+import { linesOf } from '../review/text/parseDiff';
+import { changedPart } from './changedPart';
 import { filesOfLinePatch } from './linePatch';
 
 /** What an agent did with one tool call, whatever the tool is called. */

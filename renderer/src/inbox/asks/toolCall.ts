@@ -1,8 +1,9 @@
 import { isRecord } from '../../../../shared/utils/isRecord';
-import { changedPart, linesOf } from '../../chat/changedPart';
+import { changedPart } from '../../chat/changedPart';
 import { filesOfLinePatch } from '../../chat/linePatch';
 import { withShownDirections } from '../../components/shownDirections';
 import { nameInPath } from '../../components/words';
+import { linesOf } from '../../review/text/parseDiff';
 import { marked, patchesInWords, pathWithin, textOf } from './callText';
 import { codexRequestInWords } from './codexRequest';
 
