@@ -11,6 +11,7 @@ test.each([
   ['finishes', tea('running'), tea('completed_unviewed'), ['notifyOnComplete']],
   ['fails', tea('running'), tea('error'), ['notifyOnStatusChange']],
   ['stays finished', tea('completed_unviewed'), tea('completed_unviewed'), []],
+  ['begins a run', tea('stopped'), tea('completed_unviewed'), []],
   ['is looked at', tea('completed_unviewed'), tea('stopped'), []],
   ['is read from the last run of the program', undefined, tea('completed_unviewed'), []],
 ])('a session that %s', (_, before, now, kinds) => {

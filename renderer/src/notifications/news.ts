@@ -6,6 +6,7 @@ import { type Ask, placeToRead } from '../asks/ask';
 import { askInShort } from '../asks/frontAsk';
 import type { Place } from '../frame/place';
 import { isRunAtWork } from '../runs/runInWords';
+import { hasAgentAtWork } from '../sessions/railGroups';
 
 /** Something that a person wants to hear of while they are elsewhere. */
 export interface News {
@@ -34,7 +35,8 @@ export function newsOfSessions(before: readonly Worker[], now: readonly Worker[]
     const known = before.find((session) => session.id === id);
     if (!known || known.status === status) return [];
     const place = { view: 'session', item: id };
-    if (status === 'completed_unviewed') {
+    // Whatever else changes about a session makes it unread, too.
+    if (status === 'completed_unviewed' && hasAgentAtWork(known)) {
       return [{ kind: 'notifyOnComplete', title: name, text: 'The work is finished.', place }];
     }
     if (status !== 'error') return [];
