@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { NewProject } from '../../../shared/types/project';
@@ -46,6 +47,8 @@ test('a folder becomes a project once it is a repository', async () => {
     [{ path: 'relative' }, 'projects:create: path must be an absolute path'],
     [{ path: join(path, 'gone'), initGit: true }, 'There is no folder at '],
     [{}, 'This folder is not a git repository'],
+    [{ path: homedir(), initGit: true }, 'This folder holds all your files'],
+    [{ path: dirname(homedir()), initGit: true }, 'This folder holds all your files'],
   ];
   for (const [given, error] of refusals) {
     expect(await add(given)).toMatchObject({ success: false, error: expect.stringContaining(error) });

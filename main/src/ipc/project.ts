@@ -1,4 +1,5 @@
 import { realpathSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { isAbsolute, resolve } from 'node:path';
 import { z } from 'zod';
 import type { ListedProject, NewProject, NewProjectAnswer, Project } from '../../../shared/types/project';
@@ -7,6 +8,7 @@ import { isRepositoryRoot, repositoryAround } from '../services/git';
 import type { GitStatusManager } from '../services/gitStatusManager';
 import type { Messaging } from '../shell';
 import { errorMessage } from '../utils/errorMessage';
+import { isWithin } from '../utils/isWithin';
 import {
   beginHistory,
   deleteProjectWithSessions,
@@ -156,6 +158,9 @@ async function addProject(
   if (!(await isRepositoryRoot(path))) {
     const around = await repositoryAround(path);
     if (around) return refuse(`This folder is part of the repository at ${around}. Add that one`);
+    // Its history would hold every private key, and a copy for each agent all of the person's files.
+    if (isWithin(placeOf(homedir()), placeOf(path)))
+      return refuse('This folder holds all your files. Choose that of one project');
     if (!initGit) return { ...refuse('This folder is not a git repository'), reason: 'not_a_repository' };
     await beginHistory(path);
   }
