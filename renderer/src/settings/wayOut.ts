@@ -14,12 +14,12 @@ export function wayOutOf(error: unknown): WayOut | undefined {
   return provider && wayToSwitchOn(provider);
 }
 
-export function wayToSwitchOn(provider: AgentProvider): WayOut {
-  const [group, setting] = isProviderVeskGated(provider)
-    ? ['general', 'veskMode']
-    : ['integrations', `agent.${provider}`];
-  return {
-    label: 'Open Settings',
-    run: () => openSettings(group!, setting),
-  };
-}
+export const wayToSwitchOn = (provider: AgentProvider): WayOut =>
+  isProviderVeskGated(provider) ? wayTo('general', 'veskMode') : wayToInstall(provider);
+
+export const wayToInstall = (provider: AgentProvider): WayOut => wayTo('integrations', `agent.${provider}`);
+
+const wayTo = (group: string, setting: string): WayOut => ({
+  label: 'Open Settings',
+  run: () => openSettings(group, setting),
+});

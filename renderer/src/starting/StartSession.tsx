@@ -6,7 +6,6 @@ import { withFiles } from '../chat/attachments';
 import { FileNames } from '../chat/FileNames';
 import { putMessageBack, useAttachments } from '../chat/useAttachments';
 import { useFileNames } from '../chat/useFileNames';
-import { EntryError } from '../components/basics/EntryError';
 import { StartDialog, StartOption } from '../components/start/StartDialog';
 import { useValue, Value } from '../data/store';
 import { settleDraft, useDraft } from '../data/useDraft';
@@ -17,7 +16,8 @@ import { useCurrentProject } from '../projects/projects';
 import { openRunStart } from '../runs/starting/runRequest';
 import { ASKS_ABOUT_CHOICES, startEffortChoices } from '../sessions/agentChoices';
 import { useModels } from '../settings/modelChoices';
-import { Refusal } from '../settings/Refusal';
+import { Refusal, RefusalText } from '../settings/Refusal';
+import { wayToInstall } from '../settings/wayOut';
 import { startSession } from './startSession';
 import { useAgentChoices, useStartChoices, useWorkplaces } from './useStartChoices';
 
@@ -43,9 +43,10 @@ export function StartSession() {
   const agent = agents.find(({ id }) => id === choices.runtime);
   const obstacle = agent?.disabledBecause && `${agent.label} cannot start. ${agent.disabledBecause}`;
 
+  const close = () => isStarting.set(false);
   const start = async (staysHere: boolean) => {
     if (!project) return;
-    isStarting.set(false);
+    close();
     setRefusal(undefined);
     write('');
     files.put([]);
@@ -63,7 +64,7 @@ export function StartSession() {
   };
 
   const startWorkflow = () => {
-    isStarting.set(false);
+    close();
     openRunStart({
       words: withFiles(draft, files.paths),
       onStarted: () => {
@@ -76,7 +77,7 @@ export function StartSession() {
   return (
     <StartDialog
       isOpen={useValue(isStarting)}
-      onClose={() => isStarting.set(false)}
+      onClose={close}
       draft={draft}
       onWrite={names.write}
       textRef={field}
@@ -85,9 +86,9 @@ export function StartSession() {
       onPaste={files.onPaste}
       refusal={
         obstacle ? (
-          <EntryError>{obstacle}</EntryError>
+          <RefusalText text={obstacle} wayOut={wayToInstall(provider)} onLeave={close} />
         ) : (
-          refusal !== undefined && <Refusal error={refusal} onLeave={() => isStarting.set(false)} />
+          refusal !== undefined && <Refusal error={refusal} onLeave={close} />
         )
       }
       disabledBecause={project ? obstacle : 'Add a project first.'}
