@@ -225,10 +225,27 @@ test('a task that goes on when its chat is opened is described at its end', () =
   const start = { type: 'system', subtype: 'task_started', task_id: 'a', task_type: 'local_bash' } as const;
   stored.project({ ...start, tool_use_id: 't', description: 'Build' });
   const live = new MessageProjection('run-1');
-  live.resume([], stored.openTasks());
+  live.resume([], stored.unfinished());
   const end = { type: 'system', subtype: 'task_notification', task_id: 'a' } as const;
   const line = live.project({ ...end, status: 'completed', summary: 'Built.' });
   expect(line?.metadata).toMatchObject({ taskKind: 'command', taskDescription: 'Build' });
+});
+
+test('all that a background agent did stands below its call, however late that is read', () => {
+  const does = (id: string) => ({ ...said(id, call(id, id)), parent_tool_use_id: 'agent' });
+  const newest = new MessageProjection('run-1');
+  const end = [does('Second'), answer('Second', 'ok', false)].map((event) => newest.project(event));
+  expect(end).toEqual([null, null]);
+
+  const live = new MessageProjection('run-1');
+  live.resume([], structuredClone(newest.unfinished()));
+  live.project(does('Third'));
+  const before = chatOf(said('m', call('agent', 'Agent')), does('First'));
+  live.resume(before);
+  live.project(does('Fourth'));
+  expect(read(before)).toEqual([
+    'assistant: Agent pending (First pending, Second success, Third pending, Fourth pending)',
+  ]);
 });
 
 test('a frame that breaks the projection costs one warning and nothing else', () => {

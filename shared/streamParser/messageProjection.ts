@@ -4,6 +4,7 @@ import type {
   OpenTask,
   ToolCall,
   ToolResult,
+  Unfinished,
   UnifiedMessage,
 } from '../types/unifiedMessage';
 import { withoutAbsent } from '../utils/withoutAbsent';
@@ -21,6 +22,8 @@ import {
 import { reasonOfFailure } from './reasonOfFailure';
 
 type SystemEvent = Extract<ClaudeStreamEvent, { type: 'system' }>;
+
+const NOTHING: Unfinished = { openTasks: [], strayCalls: [] };
 
 interface BackgroundTask extends Omit<OpenTask, 'id'> {
   /** The line that told of the task's end. */
@@ -42,6 +45,8 @@ export class MessageProjection {
   private readonly waitingResults = new Map<string, ToolResult>();
   private readonly assistantMessages = new Map<string, UnifiedMessage>();
   private readonly tasks = new Map<string, BackgroundTask>();
+  /** What sub-agents did that an unknown call had started, by its id. */
+  private readonly strays = new Map<string, ToolCall[]>();
   private newest: UnifiedMessage | null = null;
   private lastNumber = 0;
 
@@ -50,8 +55,11 @@ export class MessageProjection {
     private readonly logger?: { warn(message: string): void },
   ) {}
 
-  /** Goes on after messages that were projected elsewhere: what comes now settles their calls and tasks. */
-  resume(messages: readonly UnifiedMessage[], openTasks: readonly OpenTask[] = []): void {
+  /**
+   * Goes on after messages that were projected elsewhere: what comes now settles their calls and tasks. Those before
+   * them may follow, and get what their sub-agents did since.
+   */
+  resume(messages: readonly UnifiedMessage[], { openTasks, strayCalls }: Unfinished = NOTHING): void {
     for (const { segments, metadata } of messages) {
       const [text] = segments;
       if (metadata?.taskId && text?.type === 'text') {
@@ -59,18 +67,28 @@ export class MessageProjection {
       }
       for (const segment of segments) if (segment.type === 'tool_call') this.resumeToolCall(segment.tool);
     }
-    for (const { id, ...task } of openTasks) this.tasks.set(id, task);
-    this.newest = messages.at(-1) ?? null;
+    for (const { id, ...task } of openTasks) if (!this.tasks.has(id)) this.tasks.set(id, task);
+    for (const [id, calls] of strayCalls) {
+      for (const call of calls) this.resumeToolCall(call);
+      this.strays.set(id, [...calls, ...(this.strays.get(id) ?? [])]);
+    }
+    this.newest ??= messages.at(-1) ?? null;
   }
 
-  /** For whoever goes on after these messages. */
-  openTasks(): OpenTask[] {
-    return [...this.tasks].flatMap(([id, { line, ...task }]) => (line ? [] : { id, ...task }));
+  /** For whoever goes on after these messages, or reads those before them. */
+  unfinished(): Unfinished {
+    return {
+      openTasks: [...this.tasks].flatMap(([id, { line, ...task }]) => (line ? [] : { id, ...task })),
+      strayCalls: [...this.strays],
+    };
   }
 
   private resumeToolCall(call: ToolCall): void {
     this.toolCalls.set(call.id, call);
     for (const child of call.childToolCalls ?? []) this.resumeToolCall(child);
+    const strays = this.strays.get(call.id);
+    if (strays) call.childToolCalls = [...(call.childToolCalls ?? []), ...strays];
+    this.strays.delete(call.id);
   }
 
   /** The message that begins with this event, or null when none does. */
@@ -137,12 +155,12 @@ export class MessageProjection {
 
   /** A sub-agent's words stay out of the chat; what it does shows below the call that started it. */
   private followSubagent({ message }: AssistantEvent, parentId: string): null {
+    const calls = message.content.flatMap((block) =>
+      block.type === 'tool_use' ? this.openToolCall(block) : [],
+    );
     const parent = this.toolCalls.get(parentId);
-    for (const block of message.content) {
-      if (block.type !== 'tool_use') continue;
-      const call = this.openToolCall(block);
-      if (parent) (parent.childToolCalls ??= []).push(call);
-    }
+    if (parent) (parent.childToolCalls ??= []).push(...calls);
+    else if (calls.length > 0) this.strays.set(parentId, [...(this.strays.get(parentId) ?? []), ...calls]);
     return null;
   }
 

@@ -1,4 +1,4 @@
-import type { OpenTask, UnifiedMessage } from './unifiedMessage';
+import type { Unfinished, UnifiedMessage } from './unifiedMessage';
 
 /** What was said in a chat, as the page reads it. */
 export interface ChatMessage {
@@ -82,8 +82,7 @@ export interface PlanStep {
 /** A stretch of a chat, oldest first. It holds whole turns, unless one has no end. */
 export interface TranscriptPage {
   entries: TranscriptEntry[];
-  /** Began on the page, and had not ended at its end. */
-  openTasks: OpenTask[];
+  unfinished: Unfinished;
   /** The agent's plan as it stood before the page. Agents in a run have steps of another kind. */
   earlierPlan?: PlanStep[];
   /** Asks for the page before this one. Null where the chat begins. */

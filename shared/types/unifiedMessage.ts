@@ -38,6 +38,14 @@ export interface OpenTask {
   description?: string;
 }
 
+/** What the messages of a stretch leave to those who read on from it, in either direction. */
+export interface Unfinished {
+  /** Began in it, and had not ended at its end. */
+  openTasks: OpenTask[];
+  /** What sub-agents did in it that were started before it, by the id of the call that started them. */
+  strayCalls: [id: string, calls: ToolCall[]][];
+}
+
 /** What a system line is about. Producers of other messages may add fields of their own. */
 export interface MessageMetadata {
   systemSubtype?: 'task_complete' | 'error' | 'interrupted';

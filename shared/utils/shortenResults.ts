@@ -1,10 +1,10 @@
-import type { ToolCall, UnifiedMessage } from '../types/unifiedMessage';
+import type { ToolCall, Unfinished, UnifiedMessage } from '../types/unifiedMessage';
 
 /** Characters of what a tool answered, from both ends. A file that an agent has read may be of any size. */
 const SHOWN_RESULT = 4000;
 
-/** Changes the message itself, before it goes to the page. */
-export function shortenResults({ segments }: UnifiedMessage): void {
+/** Changes the records themselves, before they go to the page. */
+export function shortenResults(messages: readonly UnifiedMessage[], { strayCalls }: Unfinished): void {
   const shorten = ({ result, childToolCalls = [] }: ToolCall) => {
     if (result && result.content.length > SHOWN_RESULT) {
       const { content } = result;
@@ -12,5 +12,8 @@ export function shortenResults({ segments }: UnifiedMessage): void {
     }
     childToolCalls.forEach(shorten);
   };
-  for (const segment of segments) if (segment.type === 'tool_call') shorten(segment.tool);
+  for (const { segments } of messages) {
+    for (const segment of segments) if (segment.type === 'tool_call') shorten(segment.tool);
+  }
+  for (const [, calls] of strayCalls) calls.forEach(shorten);
 }

@@ -5,7 +5,7 @@ import {
   TypedEventNarrowing,
 } from '../../../shared/streamParser';
 import type { LoggerLike } from '../../../shared/types/seams';
-import type { OpenTask, UnifiedMessage } from '../../../shared/types/unifiedMessage';
+import type { Unfinished, UnifiedMessage } from '../../../shared/types/unifiedMessage';
 import { parsedJson } from '../../../shared/utils/parsedJson';
 import { parseTimestamp } from '../../../shared/utils/timestamps';
 
@@ -24,9 +24,8 @@ export class StoredTranscript {
     this.projection = new MessageProjection(ownerId, logger);
   }
 
-  /** Began, and have not ended yet. */
-  openTasks(): OpenTask[] {
-    return this.projection.openTasks();
+  unfinished(): Unfinished {
+    return this.projection.unfinished();
   }
 
   /** Null for an event that adds to an earlier message, or says nothing. */

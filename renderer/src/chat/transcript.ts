@@ -109,7 +109,7 @@ export class Transcript {
     try {
       const page = await this.source.read();
       this.projection = new MessageProjection('');
-      this.projection.resume(page.entries, page.openTasks);
+      this.projection.resume(page.entries, page.unfinished);
       this.turns = toTurns(page.entries);
       this.before = page.before;
       this.earlierPlan = page.earlierPlan;
@@ -130,6 +130,7 @@ export class Transcript {
       (page) => {
         this.reading = undefined;
         if (this.before !== before) return; // the chat was read anew meanwhile
+        this.projection.resume(page.entries, page.unfinished);
         this.turns = [...toTurns(page.entries), ...this.turns];
         this.before = page.before;
         this.earlierPlan = page.earlierPlan;

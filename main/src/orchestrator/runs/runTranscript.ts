@@ -73,10 +73,11 @@ export function readRunTranscript(
     const message = transcript.project(event);
     return message ? [{ ...message, id: `event-${event.id}`, position: event.id }] : [];
   });
-  for (const entry of entries) shortenResults(entry);
+  const unfinished = transcript.unfinished();
+  shortenResults(entries, unfinished);
   return {
     entries,
-    openTasks: transcript.openTasks(),
+    unfinished,
     before: (hasOlder && page[0]?.id) || null,
     end,
   };

@@ -51,10 +51,11 @@ export function readTranscript(db: DatabaseLike, panelId: string, before?: numbe
     if (message && message.role !== 'user') entries.push({ ...message, id: `output-${position}`, position });
   }
   addPrompts(Infinity);
-  for (const entry of entries) shortenResults(entry);
+  const unfinished = projection.unfinished();
+  shortenResults(entries, unfinished);
   return {
     entries,
-    openTasks: projection.openTasks(),
+    unfinished,
     earlierPlan: start > 0 ? planBefore(db, panelId, outputs[0]?.id) : [],
     before: start > 0 ? start : null,
     end,
