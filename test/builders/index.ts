@@ -1,10 +1,10 @@
 /**
  * What tests start from. Everything built here goes away with its test.
  *
- * panelRegistry.ts and agentSocket.ts are imported by their own paths: they bring half of the main process along.
+ * backlog.ts, panelRegistry.ts and agentSocket.ts are imported by their own paths: they bring half of the main
+ * process along, and each test file loads anew whatever it imports.
  */
 export { useAwkwardGitSettings } from './awkwardGitSettings';
-export { type Backlog, backlog } from './backlog';
 export { eventually } from './eventually';
 export { type GitProject, gitProject } from './gitProject';
 export { insertFullRow } from './insertFullRow';

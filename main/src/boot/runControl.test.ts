@@ -1,12 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { expect, test, vi } from 'vitest';
-import {
-  backlog,
-  eventually,
-  insertRun,
-  migratedDatabaseService,
-  recordingLogger,
-} from '../../../test/builders';
+import { eventually, insertRun, migratedDatabaseService, recordingLogger } from '../../../test/builders';
+import { backlog } from '../../../test/builders/backlog';
 import { createAppServices } from '../ipc/services';
 import { runStatusEvents } from '../orchestrator/rpc/events';
 import { RunQueueRegistry } from '../orchestrator/runQueueRegistry';

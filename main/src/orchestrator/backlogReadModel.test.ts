@@ -1,7 +1,8 @@
 import Database from 'better-sqlite3';
 import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import type { BacklogTaskItem, TaskChangedEvent } from '../../../shared/types/backlog';
-import { type Backlog, backlog, insertRow, insertRun } from '../../../test/builders';
+import { insertRow, insertRun } from '../../../test/builders';
+import { type Backlog, backlog } from '../../../test/builders/backlog';
 import {
   resolveBacklogRef,
   selectIdeaDecomposition,

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { backlog, insertRow, insertRun } from '../../../test/builders';
+import { insertRow, insertRun } from '../../../test/builders';
+import { backlog } from '../../../test/builders/backlog';
 import { GateSideEffects } from './gateSideEffects';
 import { buildReviewQueueHumanGate } from './gates/reviewQueueHumanGateWiring';
 import { buildSystemicPauseGate, findPendingSystemicPause } from './gates/systemicPauseGateWiring';

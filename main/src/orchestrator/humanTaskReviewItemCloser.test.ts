@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
-import { type Backlog, backlog, recordingLogger } from '../../../test/builders';
+import { recordingLogger } from '../../../test/builders';
+import { type Backlog, backlog } from '../../../test/builders/backlog';
 import { attachHumanTaskReviewItemCloser } from './humanTaskReviewItemCloser';
 import { ReviewItemRouter } from './reviewItemRouter';
 

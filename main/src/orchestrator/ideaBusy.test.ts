@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { flattenStepIds, resolveWorkflowDefinition } from '../../../shared/types/workflows';
-import { type Backlog, backlog, insertRow, insertRun } from '../../../test/builders';
+import { insertRow, insertRun } from '../../../test/builders';
+import { type Backlog, backlog } from '../../../test/builders/backlog';
 import { assertIdeaNotBusy, findIdeaBusyReason, IdeaBusyError } from './ideaBusy';
 
 let board: Backlog;

@@ -1,13 +1,7 @@
 import type Database from 'better-sqlite3';
 import { beforeEach, expect, test, vi } from 'vitest';
-import {
-  type Backlog,
-  backlog,
-  eventually,
-  insertRow,
-  insertRun,
-  recordingLogger,
-} from '../../../test/builders';
+import { eventually, insertRow, insertRun, recordingLogger } from '../../../test/builders';
+import { type Backlog, backlog } from '../../../test/builders/backlog';
 import type { DesignSessionLaunchDeps } from './design/designSessionLaunch';
 import { forgetAnswersAtSteps } from './inbox/questionTable';
 import { readStepGrounding } from './programmatic/groundingReaders';

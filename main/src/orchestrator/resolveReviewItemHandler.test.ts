@@ -1,7 +1,8 @@
 import type Database from 'better-sqlite3';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { parseIdeaVerdictMap, type ReviewItemPayload } from '../../../shared/types/reviews';
-import { type Backlog, backlog, insertRow, insertRun, recordingLogger } from '../../../test/builders';
+import { insertRow, insertRun, recordingLogger } from '../../../test/builders';
+import { type Backlog, backlog } from '../../../test/builders/backlog';
 import {
   parseApproveDesignsRefs,
   parseApproveIdeasRefs,

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import type { SprintLaneChangedEvent } from '../../../shared/types/sprintBatch';
-import { type Backlog, backlog, insertRow, insertRun, recordingLogger } from '../../../test/builders';
+import { insertRow, insertRun, recordingLogger } from '../../../test/builders';
+import { type Backlog, backlog } from '../../../test/builders/backlog';
 import { SprintLaneStore, sprintLaneChannel, sprintLaneEvents } from './sprintLaneStore';
 
 let board: Backlog;

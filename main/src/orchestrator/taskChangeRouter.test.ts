@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { TaskChangedEvent } from '../../../shared/types/backlog';
-import { type Backlog, backlog, insertRow } from '../../../test/builders';
+import { insertRow } from '../../../test/builders';
+import { type Backlog, backlog } from '../../../test/builders/backlog';
 import { TASK_ALL_CHANNEL, type TaskChange, taskChangeEvents, taskProjectChannel } from './taskChangeRouter';
 
 let board: Backlog;

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
-import { type Backlog, backlog, insertRun, recordingLogger } from '../../../test/builders';
+import { insertRun, recordingLogger } from '../../../test/builders';
+import { type Backlog, backlog } from '../../../test/builders/backlog';
 import { SprintLaneStore } from './sprintLaneStore';
 import {
   addTaskToRun,

@@ -1,8 +1,9 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { backlog, insertRun, temporaryFolder } from '../../../../test/builders';
+import { insertRun, temporaryFolder } from '../../../../test/builders';
 import { agentSocket } from '../../../../test/builders/agentSocket';
+import { backlog } from '../../../../test/builders/backlog';
 import { ArtifactRouter } from '../artifactRouter';
 import { registerArtifactTool } from './agentTools';
 

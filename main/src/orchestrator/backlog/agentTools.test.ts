@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
-import { type Backlog, backlog, insertRow, insertRun, recordingLogger } from '../../../../test/builders';
+import { insertRow, insertRun, recordingLogger } from '../../../../test/builders';
 import { type AgentSocket, agentSocket } from '../../../../test/builders/agentSocket';
+import { type Backlog, backlog } from '../../../../test/builders/backlog';
 import { SprintLaneStore } from '../sprintLaneStore';
 import { registerBacklogTools } from './agentTools';
 

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import type { TaskChangedEvent } from '../../../../shared/types/backlog';
-import { type Backlog, backlog, insertRow, insertRun } from '../../../../test/builders';
+import { insertRow, insertRun } from '../../../../test/builders';
+import { type Backlog, backlog } from '../../../../test/builders/backlog';
 import { ReviewItemRouter } from '../reviewItemRouter';
 import { TASK_ALL_CHANNEL, taskChangeEvents } from '../taskChangeRouter';
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { type Backlog, backlog } from '../../../../test/builders';
+import { type Backlog, backlog } from '../../../../test/builders/backlog';
 
 let board: Backlog;
 beforeEach(() => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { backlog } from '../../../../test/builders';
+import { backlog } from '../../../../test/builders/backlog';
 
 const body = (spec: string, architecture: string) =>
   `# Search\n\n## Idea spec\n\n${spec}\n\n## Architecture design\n\n${architecture}\n`;

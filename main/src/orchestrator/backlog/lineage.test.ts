@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
-import { type Backlog, backlog, insertRun } from '../../../../test/builders';
+import { insertRun } from '../../../../test/builders';
+import { type Backlog, backlog } from '../../../../test/builders/backlog';
 
 let board: Backlog;
 beforeEach(() => {

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { QUICK_WORKFLOW_NAME } from '../../../../shared/types/workflows';
-import { type Backlog, backlog, insertRow, insertRun, projectWithSession } from '../../../../test/builders';
+import { insertRow, insertRun, projectWithSession } from '../../../../test/builders';
+import { type Backlog, backlog } from '../../../../test/builders/backlog';
 import { resolveBacklogRef } from '../backlogReadModel';
 import type { TaskChange } from '../taskChangeRouter';
 

@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
-import { type Backlog, backlog, insertRow, insertRun } from '../../../../test/builders';
+import { insertRow, insertRun } from '../../../../test/builders';
+import { type Backlog, backlog } from '../../../../test/builders/backlog';
 import { deriveStage } from './stageDeriver';
 
 const direct = (status: string, outcome: string | null = null) => ({ status, outcome, laneStatus: null });

@@ -1,8 +1,9 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import type { ElementCommentAnchor } from '../../../../shared/types/feedback';
-import { backlog, insertRow, insertRun, recordingLogger, temporaryFolder } from '../../../../test/builders';
+import { insertRow, insertRun, recordingLogger, temporaryFolder } from '../../../../test/builders';
 import { agentSocket } from '../../../../test/builders/agentSocket';
+import { backlog } from '../../../../test/builders/backlog';
 import { ArtifactRouter } from '../artifactRouter';
 import { findEntityById } from '../backlog/entityTable';
 import { FeedbackRouter } from '../feedbackRouter';

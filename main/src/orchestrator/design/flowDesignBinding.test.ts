@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { backlog, insertRow, insertRun, recordingLogger, temporaryFolder } from '../../../../test/builders';
+import { insertRow, insertRun, recordingLogger, temporaryFolder } from '../../../../test/builders';
+import { backlog } from '../../../../test/builders/backlog';
 import type { CurrentPrototype } from '../artifactRouter';
 import { bindApprovedDesignsForRun } from './flowDesignBinding';
 

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
-import { type Backlog, backlog, eventually, insertRow, insertRun } from '../../../../test/builders';
+import { eventually, insertRow, insertRun } from '../../../../test/builders';
+import { type Backlog, backlog } from '../../../../test/builders/backlog';
 import { FeedbackRouter } from '../feedbackRouter';
 import { composeNewBody, validateArchSection } from './revisedBody';
 import { runRevisionBatch } from './revisionWorker';

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { DatabaseLike } from '../../../../shared/types/seams';
-import { backlog, insertRow, insertRun, recordingLogger } from '../../../../test/builders';
+import { insertRow, insertRun, recordingLogger } from '../../../../test/builders';
+import { backlog } from '../../../../test/builders/backlog';
 import { GateSideEffects } from '../gateSideEffects';
 import { ReviewItemRouter } from '../reviewItemRouter';
 import { SprintLaneStore } from '../sprintLaneStore';

@@ -1,8 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import { COMBINED_BATCH_PAYLOAD_JSON } from '../../../../shared/types/artifacts';
 import { IDEA_COMPONENT_KEYS, type IdeaComponentChange } from '../../../../shared/types/ideaComponents';
-import { type Backlog, backlog, insertRow, insertRun } from '../../../../test/builders';
+import { insertRow, insertRun } from '../../../../test/builders';
 import { agentSocket } from '../../../../test/builders/agentSocket';
+import { type Backlog, backlog } from '../../../../test/builders/backlog';
 import { ArtifactRouter } from '../artifactRouter';
 import { registerIdeaComponentTools } from './agentTools';
 import { IdeaComponentRouter } from './ideaComponentRouter';

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import { backlog, eventually, insertRow, insertRun, recordingLogger } from '../../../../test/builders';
+import { eventually, insertRow, insertRun, recordingLogger } from '../../../../test/builders';
 import { agentSocket } from '../../../../test/builders/agentSocket';
+import { backlog } from '../../../../test/builders/backlog';
 import { ReviewItemRouter, reviewItemChangeEvents, reviewItemProjectChannel } from '../reviewItemRouter';
 import { selectRun } from '../workflowStore';
 import { registerFindingTools } from './agentTools';

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import { backlog, insertRun } from '../../../../test/builders';
+import { insertRun } from '../../../../test/builders';
 import { agentSocket } from '../../../../test/builders/agentSocket';
+import { backlog } from '../../../../test/builders/backlog';
 import { registerRunTool } from './runTool';
 
 test('an agent learns which run it works for', async () => {

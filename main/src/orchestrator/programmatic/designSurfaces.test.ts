@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { backlog, insertRow, insertRun } from '../../../../test/builders';
+import { insertRow, insertRun } from '../../../../test/builders';
+import { backlog } from '../../../../test/builders/backlog';
 import { composeDesignSurfaces } from './designSurfaces';
 
 test('a sprint sees the current design behind each of its tasks, also through the epic', async () => {

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { backlog, insertRow, insertRun } from '../../../../test/builders';
+import { insertRow, insertRun } from '../../../../test/builders';
+import { backlog } from '../../../../test/builders/backlog';
 import { SprintLaneStore } from '../sprintLaneStore';
 import { addressFindingsHandler, canAddressFindings } from './addressFindingsHandler';
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { backlog, eventually, insertRun, recordingLogger } from '../../../../test/builders';
+import { eventually, insertRun, recordingLogger } from '../../../../test/builders';
+import { backlog } from '../../../../test/builders/backlog';
 import { agentStep, lanesStep, workflowOf } from '../../../../test/builders/scriptedWalk';
 import { RunQueueRegistry } from '../runQueueRegistry';
 import { StepResultStore } from '../runs/stepResultStore';

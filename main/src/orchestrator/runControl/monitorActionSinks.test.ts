@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { backlog, insertRun, recordingLogger } from '../../../../test/builders';
+import { insertRun, recordingLogger } from '../../../../test/builders';
+import { backlog } from '../../../../test/builders/backlog';
 import { ReviewItemRouter } from '../reviewItemRouter';
 import { SprintLaneStore } from '../sprintLaneStore';
 import { selectRun } from '../workflowStore';

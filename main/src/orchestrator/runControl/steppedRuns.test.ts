@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { type Backlog, backlog, insertRow, insertRun, recordingLogger } from '../../../../test/builders';
+import { insertRow, insertRun, recordingLogger } from '../../../../test/builders';
+import { type Backlog, backlog } from '../../../../test/builders/backlog';
 import { agentStep, gateStep, lanesStep, workflowOf } from '../../../../test/builders/scriptedWalk';
 import { HumanStepManager } from '../humanStepManager';
 import type { StepOutcome } from '../programmatic';

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { backlog, eventually, insertRow, insertRun, recordingLogger } from '../../../../test/builders';
+import { eventually, insertRow, insertRun, recordingLogger } from '../../../../test/builders';
+import { backlog } from '../../../../test/builders/backlog';
 import { RunQueueRegistry } from '../runQueueRegistry';
 import { cancelAndRestartHandler } from './cancelAndRestartHandler';
 import { cancelRunHandler } from './cancelRunHandler';

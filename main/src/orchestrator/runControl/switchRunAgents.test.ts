@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { backlog, insertRun } from '../../../../test/builders';
+import { insertRun } from '../../../../test/builders';
+import { backlog } from '../../../../test/builders/backlog';
 import {
   clearRunAgentTargets,
   describeSwitch,

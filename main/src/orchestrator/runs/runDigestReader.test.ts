@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { backlog, insertRow, insertRun } from '../../../../test/builders';
+import { insertRow, insertRun } from '../../../../test/builders';
+import { backlog } from '../../../../test/builders/backlog';
 import { RUN_DIGEST_TRUNCATION_MARKER, readRunDigest } from './runDigestReader';
 
 test('a supervisor reads what the run has made, documents first and only as much as there is room for', async () => {

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { flattenStepIds } from '../../../../shared/types/workflows';
 import { WORKFLOW_DEFINITIONS } from '../../../../shared/workflows/builtInDefinitions';
-import { backlog, insertRow, insertRun, temporaryFolder } from '../../../../test/builders';
+import { insertRow, insertRun, temporaryFolder } from '../../../../test/builders';
+import { backlog } from '../../../../test/builders/backlog';
 import { RunQueueRegistry } from '../runQueueRegistry';
 import {
   backfillInterruptedOutcomes,

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { backlog, insertRow, insertRun, recordingLogger } from '../../../../test/builders';
+import { insertRow, insertRun, recordingLogger } from '../../../../test/builders';
+import { backlog } from '../../../../test/builders/backlog';
 import { setSeamErrorSink } from '../telemetrySink';
 import { StuckDetector } from './stuckDetector';
 

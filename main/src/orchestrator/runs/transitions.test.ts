@@ -2,7 +2,8 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { RunStatus } from '../../../../shared/workflows/runStateMachine';
-import { backlog, insertRun } from '../../../../test/builders';
+import { insertRun } from '../../../../test/builders';
+import { backlog } from '../../../../test/builders/backlog';
 import { runStatusEvents } from '../rpc/events';
 import { setTelemetrySink } from '../telemetrySink';
 import {

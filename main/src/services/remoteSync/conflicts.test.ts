@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { ConflictRecord } from '../../../../shared/types/remoteSyncWire';
-import { type Backlog, backlog } from '../../../../test/builders';
+import { type Backlog, backlog } from '../../../../test/builders/backlog';
 import { type ConflictDeps, listConflictViews, resolveConflict } from './conflicts';
 import { optIn, putClientConflict } from './store';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { backlog } from '../../../../test/builders';
+import { backlog } from '../../../../test/builders/backlog';
 import { validateDesignIdeaLink } from './ideaLinks';
 
 test('only a living idea of the project can get a design session', async () => {

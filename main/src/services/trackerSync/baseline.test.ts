@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { backlog } from '../../../../test/builders';
+import { backlog } from '../../../../test/builders/backlog';
 import { trackerConnection } from '../../../../test/builders/trackerConnection';
 import {
   compareCursor,

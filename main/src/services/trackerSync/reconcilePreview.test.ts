@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { backlog } from '../../../../test/builders';
+import { backlog } from '../../../../test/builders/backlog';
 import { trackerConnection } from '../../../../test/builders/trackerConnection';
 import { listReconcileCandidates, normalizeTitle, suggestMatch } from './reconcilePreview';
 import { markOrphaned, upsertLink } from './store';

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { TrackerCredentials } from '../../../../shared/types/trackerSync';
-import { backlog } from '../../../../test/builders';
+import { backlog } from '../../../../test/builders/backlog';
 import { trackerConnection } from '../../../../test/builders/trackerConnection';
 import type { SecretStore } from '../../shell';
 import type { TrackerAdapter } from './adapterTypes';

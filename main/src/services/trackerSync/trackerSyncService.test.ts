@@ -1,7 +1,8 @@
 import Database from 'better-sqlite3';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { ConnectPayload, TrackerChange } from '../../../../shared/types/trackerSync';
-import { type Backlog, backlog, eventually, recordingLogger } from '../../../../test/builders';
+import { eventually, recordingLogger } from '../../../../test/builders';
+import { type Backlog, backlog } from '../../../../test/builders/backlog';
 import { type Container, type ScriptedTrackers, scriptedTrackers } from '../../../../test/stand-ins/trackers';
 import { ReviewItemRouter } from '../../orchestrator/reviewItemRouter';
 import { TaskChangeRouter } from '../../orchestrator/taskChangeRouter';

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
-import { type Backlog, backlog, insertRow, insertRun } from '../../../../../test/builders';
+import { insertRow, insertRun } from '../../../../../test/builders';
+import { type Backlog, backlog } from '../../../../../test/builders/backlog';
 import { ArtifactRouter } from '../../artifactRouter';
 import { FeedbackRouter } from '../../feedbackRouter';
 import { IdeaComponentRouter } from '../../ideaComponents/ideaComponentRouter';

@@ -1,6 +1,7 @@
 import { callTRPCProcedure } from '@trpc/server';
 import { beforeEach, expect, test } from 'vitest';
-import { type Backlog, backlog, eventually } from '../../../../../test/builders';
+import { eventually } from '../../../../../test/builders';
+import { type Backlog, backlog } from '../../../../../test/builders/backlog';
 import { createProject } from '../../../database/repositories/projects';
 import { createContext } from '../context';
 import { tasksRouter } from './tasks';

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { backlog, insertRow, insertRun, recordingLogger } from '../../../../../test/builders';
+import { insertRow, insertRun, recordingLogger } from '../../../../../test/builders';
+import { backlog } from '../../../../../test/builders/backlog';
 import { selectRunUsageRollups, selectSessionRunTokenTotals } from '../../insightsQueries';
 import { runBootUsageBackfills } from './runUsageBackfill';
 import { rollupRunUsage } from './runUsageRollup';

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { backlog, insertRow, insertRun, recordingLogger } from '../../../../../test/builders';
+import { insertRow, insertRun, recordingLogger } from '../../../../../test/builders';
+import { backlog } from '../../../../../test/builders/backlog';
 import { replayCodexRunUsage } from './codexUsageReplay';
 import { CodexUsageRowWriter } from './codexUsageRows';
 import {

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { TrackerSelection } from '../../../../../shared/types/trackerSync';
-import { type Backlog, backlog, insertRow } from '../../../../../test/builders';
+import { insertRow } from '../../../../../test/builders';
+import { type Backlog, backlog } from '../../../../../test/builders/backlog';
 import { trackerConnection } from '../../../../../test/builders/trackerConnection';
 import {
   canonicalizeUrl,
