@@ -30,6 +30,7 @@ export function DiffStage({ session }: { session: Session }) {
     },
   ]);
   const isEmpty = query.data && allChanges(query.data.groups).length === 0;
+  const isUnread = !query.data || (isEmpty && query.error); // the worktree may be gone since
   return (
     <Sheet
       head={
@@ -51,8 +52,8 @@ export function DiffStage({ session }: { session: Session }) {
       foot={<NotesFoot session={session} />}
     >
       <StoppedLanding session={session} />
-      {!query.data && <Placeholder what="The changes" query={query} />}
-      {isEmpty && <NothingChanged session={session} />}
+      {isUnread && <Placeholder what="The changes" query={query} />}
+      {isEmpty && !isUnread && <NothingChanged session={session} />}
       {query.data && !isEmpty && <Review session={session} changes={query.data} />}
     </Sheet>
   );
