@@ -72,6 +72,8 @@ export type LandingObstacle =
   /** The session and the main branch changed the same lines. */
   | 'conflict'
   | 'nothing_to_land'
+  /** The project has not the branch checked out that shall receive the work. */
+  | 'other_branch'
   /** The project has files that the landing would write over. */
   | 'files_in_the_way'
   /** A git that outlived the last quit still moves files. */

@@ -370,6 +370,15 @@ test('work that contradicts the main branch does not land, and leaves everything
   expect(endLiveSession).not.toHaveBeenCalled();
 });
 
+test('nothing lands on another branch than the one that the person was shown', async () => {
+  const { ops, sessionId, edit, commit, repository } = await sessionGit();
+  edit('README.md', 'Mine\n');
+  await commit('Mine');
+  await repository.git(['checkout', '--quiet', '-b', 'hotfix']);
+  expect(await ops.rebaseToMain({ sessionId, target: 'main' })).toMatchObject({ reason: 'other_branch' });
+  expect(await repository.git(['log', '--format=%s', 'main', 'hotfix'])).toBe('First commit');
+});
+
 test('a git that does not answer holds up no landing for good', async () => {
   const { ops, sessionId, worktreeManager } = await sessionGit({ mainBranchTimeoutMs: 10 });
   vi.spyOn(worktreeManager, 'getProjectMainBranch').mockReturnValue(new Promise(() => {}));

@@ -168,12 +168,12 @@ export function createGitOps(deps: GitOpsDeps): SessionGitOpsLike {
 
     squashAndRebaseToMain: (request) =>
       readingProject(request, 'Failed to land the session', (session, project) =>
-        inOwnWorktree(session, () => landSession(deps, session, project, request.commitMessage)),
+        inOwnWorktree(session, () => landSession(deps, session, project, request)),
       ),
 
     rebaseToMain: (request) =>
       readingProject(request, 'Failed to land the session', (session, project) =>
-        inOwnWorktree(session, () => landSession(deps, session, project)),
+        inOwnWorktree(session, () => landSession(deps, session, project, { target: request.target })),
       ),
 
     markComplete: (request) =>

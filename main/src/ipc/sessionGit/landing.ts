@@ -60,12 +60,15 @@ const AGENT_AT_WORK = {
   reason: 'agent_at_work',
 } as const;
 
-/** Brings the session's branch onto the main branch: as one commit with a message, or with all its own. */
+/**
+ * Brings the session's branch onto the main branch: as one commit with a message, or with all its own. `target` is the
+ * branch that the person was shown; the project may have another one checked out by now, which is refused.
+ */
 export async function landSession(
   deps: LandingDeps,
   session: Session,
   project: Project,
-  commitMessage?: string,
+  { commitMessage, target }: { commitMessage?: string; target?: string },
 ): Promise<GitWriteAnswer> {
   const { worktreeManager, mainBranchTimeoutMs } = deps;
   const { worktreePath } = session;
@@ -74,7 +77,7 @@ export async function landSession(
     if (isAtWork(deps, session.id)) throw new LandingStopped(AGENT_AT_WORK.reason, AGENT_AT_WORK.error);
   };
   const mainBranch = await Promise.race([
-    worktreeManager.getProjectMainBranch(project.path),
+    target ?? worktreeManager.getProjectMainBranch(project.path),
     wait(mainBranchTimeoutMs, null, { ref: false }),
   ]);
   if (!mainBranch) return refuse('Finding the main branch of the project ran into a timeout');

@@ -115,7 +115,8 @@ function projectCheckout({ projectPath, target }: Landing): Receiver {
       // A merge moves whatever branch is checked out, and the user may have switched.
       const branch = await checkedOutBranch(projectPath);
       if (branch !== target) {
-        throw new Error(`The project has ${branch || 'no branch'} checked out, not ${target}.`);
+        const message = `The project has ${branch || 'no branch'} checked out, not ${target}.`;
+        throw new LandingStopped('other_branch', message);
       }
       await endLeftMove(place);
     },

@@ -2,9 +2,10 @@ import type { Session } from '../../../../shared/types/session';
 import type { GitWriteAnswer } from '../../../../shared/types/sessionGit';
 import { reasonOf, refusalOf } from '../../data/answers';
 import { mainProcess } from '../../data/mainProcess';
+import { queryClient } from '../../data/queryClient';
 import { Records } from '../../data/store';
 import { showToast } from '../../overlays/toastMessages';
-import { readChangesAgain } from '../diff/changeQueries';
+import { landingTargetQuery, readChangesAgain } from '../diff/changeQueries';
 import { type Stop, stopFor } from './stops';
 
 export type Landing =
@@ -33,6 +34,7 @@ export async function land(session: Session, plan: LandingPlan): Promise<void> {
   if (stop) {
     const rest = { ...plan, hasUncommittedFiles: plan.hasUncommittedFiles && !hasCommitted };
     landings.set(id, { kind: 'stopped', stop, since: Date.now(), plan: rest });
+    await queryClient.invalidateQueries(landingTargetQuery(session)); // the project may have another one by now
   } else {
     await readChangesAgain(session); // until then the page would offer to land it again
     landings.set(id, { kind: 'landed', at: Date.now() });
@@ -40,7 +42,10 @@ export async function land(session: Session, plan: LandingPlan): Promise<void> {
   }
 }
 
-async function tryToLand(sessionId: string, { message, hasUncommittedFiles, keepsCommits }: LandingPlan) {
+async function tryToLand(
+  sessionId: string,
+  { target, message, hasUncommittedFiles, keepsCommits }: LandingPlan,
+) {
   const { sessionGit } = mainProcess;
   const withMessage = { sessionId, commitMessage: message };
   let hasCommitted = false;
@@ -50,8 +55,8 @@ async function tryToLand(sessionId: string, { message, hasUncommittedFiles, keep
       hasCommitted = true;
     }
     await (keepsCommits
-      ? sessionGit.rebaseToMain.mutate({ sessionId })
-      : sessionGit.squashAndRebaseToMain.mutate(withMessage));
+      ? sessionGit.rebaseToMain.mutate({ sessionId, target })
+      : sessionGit.squashAndRebaseToMain.mutate({ ...withMessage, target }));
     return { hasCommitted };
   } catch (error) {
     return { failure: refusalOf<GitWriteAnswer>(error) ?? { error: reasonOf(error) }, hasCommitted };

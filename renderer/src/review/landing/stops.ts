@@ -32,6 +32,11 @@ export function stopFor(failure: Failure, target: string, hasCommitted: boolean)
     }
     case 'nothing_to_land':
       return undefined;
+    case 'other_branch': {
+      const title = `The project is not on ${target} any more`;
+      const about = `Check ${target} out there, then try again. ${kept}`;
+      return { title, about, details, files };
+    }
     case 'files_in_the_way': {
       const title = 'Your own changes are in the way';
       const about = `The project has changes in these files that are not committed. ${kept}`;

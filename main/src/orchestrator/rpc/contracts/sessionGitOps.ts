@@ -45,10 +45,10 @@ export interface SessionGitOpsLike {
   /** Commits everything that has changed. */
   commit(request: WithMessage): Answer;
   push(request: OfSession & { opensPullRequest?: boolean }): Promise<GitWriteAnswer<{ output: string }>>;
-  /** The main branch gains one commit with this message. */
-  squashAndRebaseToMain(request: WithMessage): Promise<GitWriteAnswer>;
+  /** The main branch gains one commit with this message. Refused when it is no longer `target`. */
+  squashAndRebaseToMain(request: WithMessage & { target?: string }): Promise<GitWriteAnswer>;
   /** The main branch gains every commit of the session. */
-  rebaseToMain(request: OfSession): Promise<GitWriteAnswer>;
+  rebaseToMain(request: OfSession & { target?: string }): Promise<GitWriteAnswer>;
   markComplete(request: OfSession): Promise<GitWriteAnswer<MarkCompleteResult>>;
   cancelStatusForProject(request: { projectId: number }): Answer;
   /** Call `unsubscribe` once. */

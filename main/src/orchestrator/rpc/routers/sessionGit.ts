@@ -12,6 +12,7 @@ const procedure = protectedProcedure.use(({ ctx, next }) =>
 );
 const ofSession = procedure.input(sessionInput);
 const withMessage = procedure.input(sessionInput.extend({ commitMessage: z.string() }));
+const target = z.string().min(1).optional();
 
 /** Failures come as data: their details are what the page's dialogs are about. */
 export const sessionGitRouter = router({
@@ -36,8 +37,12 @@ export const sessionGitRouter = router({
   push: procedure
     .input(sessionInput.extend({ opensPullRequest: z.boolean().optional() }))
     .mutation(({ ctx, input }) => ctx.git.push(input)),
-  squashAndRebaseToMain: withMessage.mutation(({ ctx, input }) => ctx.git.squashAndRebaseToMain(input)),
-  rebaseToMain: ofSession.mutation(({ ctx, input }) => ctx.git.rebaseToMain(input)),
+  squashAndRebaseToMain: withMessage
+    .input(z.object({ target }))
+    .mutation(({ ctx, input }) => ctx.git.squashAndRebaseToMain(input)),
+  rebaseToMain: ofSession
+    .input(z.object({ target }))
+    .mutation(({ ctx, input }) => ctx.git.rebaseToMain(input)),
   markComplete: ofSession.mutation(({ ctx, input }) => ctx.git.markComplete(input)),
   cancelStatusForProject: procedure
     .input(z.object({ projectId: z.number() }))
