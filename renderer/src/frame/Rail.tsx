@@ -5,11 +5,12 @@ import { AskedRail } from '../asks/AskedRail';
 import { Button } from '../components/basics/Button';
 import { classes } from '../components/classes';
 import { StartField } from '../components/rail/StartField';
+import { useValue } from '../data/store';
 import { useDraft } from '../data/useDraft';
 import type { Door, Feature, View } from '../features';
 import { openPalette } from '../overlays/palette/Palette';
 import { toggle, usePlace } from './journey';
-import { START_DRAFT } from './startDraft';
+import { beingStarted, START_DRAFT } from './startDraft';
 import { watchAim } from './useCalm';
 
 /** What everybody is doing, with those who need the person on top. */
@@ -25,7 +26,11 @@ export function Rail({ features }: { features: readonly Feature[] }) {
           <span className="unseen">Find anything</span>
         </Button>
       </div>
-      <StartField draft={draft} onOpen={() => performShortcut('newSession')} />
+      <StartField
+        draft={draft}
+        starting={useValue(beingStarted).at(-1)}
+        onOpen={() => performShortcut('newSession')}
+      />
       <AskedRail>{slots(features, 'RailGroups')}</AskedRail>
       <div className="rail-foot">
         {slots(features, 'Meters')}

@@ -6,7 +6,7 @@ import { firstChat, sendTyped } from '../chat/sending';
 import { keepUntilSent } from '../chat/wordsUnderWay';
 import { capitalised } from '../components/words';
 import { requests } from '../data/requests';
-import { START_DRAFT } from '../frame/startDraft';
+import { beingStarted, START_DRAFT } from '../frame/startDraft';
 import { attempt } from '../overlays/toastMessages';
 import { AUTO, type StartEffort, ULTRACODE } from '../sessions/agentChoices';
 import { renameSession } from '../sessions/sessionChanges';
@@ -32,7 +32,8 @@ export const startSession = (start: SessionStart, prompt: string): Promise<strin
 async function begin(start: SessionStart, prompt: string, onSend: () => void): Promise<string> {
   const { text, paths } = splitMessage(prompt);
   const title = titleOf(text) || (paths[0] ? capitalised(fileNameOf(paths[0])) : '');
-  const session = await createSession(start, title);
+  const stopTelling = tellOfStart(title ? `“${title}”` : 'a session');
+  const session = await createSession(start, title).finally(stopTelling);
   const { sessionId } = session;
   if (!title) return sessionId;
   try {
@@ -49,6 +50,11 @@ async function begin(start: SessionStart, prompt: string, onSend: () => void): P
     throw error;
   }
   return sessionId;
+}
+
+function tellOfStart(name: string): () => void {
+  beingStarted.update((names) => [...names, name]);
+  return () => beingStarted.update((names) => names.toSpliced(names.indexOf(name), 1));
 }
 
 async function createSession(start: SessionStart, title: string): Promise<QuickSession> {
