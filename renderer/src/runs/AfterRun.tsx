@@ -28,7 +28,7 @@ export function AfterRun({ run, session }: { run: WorkflowRunRow; session?: Sess
     return <Quiet title="All steps are done" about="What they changed has landed." />;
   return (
     <Quiet title="All steps are done" about={session && 'Read what has changed, then land it.'}>
-      {session && <ActionButton action={reviewAction(session)} />}
+      {session && <ActionButton action={reviewAction(session)} look="main" />}
     </Quiet>
   );
 }

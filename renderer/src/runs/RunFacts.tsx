@@ -1,18 +1,19 @@
 import type { RunUsageRollup } from '../../../main/src/orchestrator/insightsQueries';
 import type { WorkflowRunRow } from '../../../shared/types/workflowRows';
 import { inThousands } from '../components/words';
-import { isRunAtWork, runInWords } from './runInWords';
-import { useUsage } from './runsData';
+import { isRunAtWork } from './runInWords';
+import { useRunInWords, useUsage } from './runsData';
 import { Took } from './Took';
 
 /** How long it has taken so far, and what it has cost. One that has stopped says so. */
 export function RunFacts({ run, isAsking }: { run: WorkflowRunRow; isAsking: boolean }) {
   const [usage] = useUsage([run.id], isRunAtWork(run));
   const cost = usage && costInWords(usage);
+  const { words } = useRunInWords(run, isAsking);
   const hasStopped = !isRunAtWork(run) && !isAsking;
   return (
     <span className="dim" title={usage && usageByModel(usage)}>
-      {hasStopped && runInWords(run, false).words}
+      {hasStopped && words}
       {hasStopped && run.started_at && ', '}
       <RunTook run={run} isAsking={isAsking} />
       {cost && `, ${cost}`}

@@ -21,8 +21,8 @@ import { useWorkflows } from '../workflows/workflowsData';
 import { PastRun } from './PastRun';
 import { placeOfRun } from './place';
 import { costInWords, RunTook } from './RunFacts';
-import { isRunAtWork, nameOfRun, runInWords } from './runInWords';
-import { useRuns, useUsage } from './runsData';
+import { isRunAtWork, nameOfRun } from './runInWords';
+import { useRunInWords, useRuns, useUsage } from './runsData';
 import { openRunStart } from './starting/runRequest';
 import { useIsAsking } from './useIsAsking';
 
@@ -112,7 +112,7 @@ interface RunRowProps {
 
 function RunRow({ run, flow, isAsking, usage }: RunRowProps) {
   const session = useSession(run.session_id ?? undefined);
-  const { mark, words } = runInWords(run, isAsking);
+  const { mark, words } = useRunInWords(run, isAsking);
   const step = run.current_step_id && keyInWords(run.current_step_id);
   const flowName = flow && nameOf(flow);
   const name = session?.name ?? nameOfRun(run, flowName);

@@ -54,6 +54,12 @@ export const nameOfRun = ({ branch_name }: { branch_name: string | null }, other
 export const isRunAtWork = ({ status }: { status: RunStatus }): boolean =>
   status === 'starting' || status === 'running';
 
+/** The same for a run that rests, whose status does not say whether anything is left to do in it. */
+export function restInWords(state: RunPhaseState): InWords {
+  if (isRejected(state)) return { mark: 'idle', words: 'Rejected' };
+  return isWalked(state) ? STATUSES.completed : STATUSES.awaiting_review;
+}
+
 /** Nothing is left to do in it, though it may still rest. */
 export const isWalked = ({ stepStates }: RunPhaseState): boolean =>
   stepStates.every(({ status }) => status !== 'pending' && status !== 'running');

@@ -11,6 +11,7 @@ import { fromSubscription, mainProcess, queries } from '../data/mainProcess';
 import { queryClient } from '../data/queryClient';
 import { useLiveQuery } from '../data/useLiveQuery';
 import { currentSessions } from '../sessions/sessionStore';
+import { restInWords, runInWords } from './runInWords';
 
 const { runs } = mainProcess;
 
@@ -49,6 +50,16 @@ const whateverMoves = (runId: string) =>
 /** Where each step stands. */
 export const usePhaseState = (runId: string): UseQueryResult<RunPhaseState> =>
   useLiveQuery(queries.runs.getPhaseState.queryOptions({ runId }), whateverMoves(runId));
+
+/** How it stands with a run. One that rests may have done all its steps. */
+export function useRunInWords(run: WorkflowRunRow, isAsking: boolean) {
+  const rests = run.status === 'awaiting_review' && !run.outcome && !isAsking;
+  const { data: state } = useQuery({
+    ...queries.runs.getPhaseState.queryOptions({ runId: run.id }),
+    enabled: rests,
+  });
+  return rests && state ? restInWords(state) : runInWords(run, isAsking);
+}
 
 /** When the agents of each step and lane were at work, and what they said last. */
 export const useTurns = (runId: string): readonly RunTurn[] =>
