@@ -93,8 +93,8 @@ const PAST: { [Kind in Deed['kind']]: (deeds: DeedOf<Kind>[], output: string) =>
       ? [{ text: `${more.length + 1} helpers finished` }]
       : [{ text: `${first?.helper} finished ` }, { text: first?.task ?? '', isName: true }],
   ask: (deeds, output) => {
-    // The agent reads each question with its answer: "Which one?"="The first".
-    const answers = [...output.matchAll(/"="([^"]*)"/g)].map(([, answer]) => answer);
+    // The agent reads each question with its answer: "Which one?"="The first", or the same as JSON.
+    const answers = [...output.matchAll(/"[=:]"([^"]*)"/g)].map(([, answer]) => answer);
     return [
       { text: 'Asked ' },
       ...named(

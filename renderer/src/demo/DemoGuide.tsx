@@ -19,7 +19,7 @@ export function DemoGuide() {
             <b>Start something new.</b> Write any wish, then press ⏎.
           </Step>
           <Step keys={<AnswerKeys count={2} />}>
-            <b>Answer the agent.</b> Who needs you stands at the top of the rail.
+            <b>Answer the agent.</b> Whoever needs you stands at the top left.
           </Step>
           <Step keys={<Key of="mod+shift+l" />}>
             <b>Read the change</b> in the Diff tab of the session.

@@ -39,7 +39,7 @@ export function frameActions(asks: AskDesk, width: WindowWidth, { aside, chat }:
     },
     {
       id: 'frame.aside',
-      label: 'Show or hide what stands beside the sheet',
+      label: 'Show or hide the column at the right',
       keys: 'toggleRightRail',
       run: toggleAsideNow,
     },

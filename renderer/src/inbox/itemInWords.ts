@@ -40,6 +40,7 @@ export function textOf(item: ReviewItem): string {
     return withAdvice(withoutAnswers, RECOMMENDED_AFTER_FAILURE);
   }
   return withAdvice(text, RECOMMENDED)
+    .replace('the Adversarial review tab', 'the Critique tab')
     .replace('**Your two choices:**', '**What you can answer:**')
     .replace(/^- \*\*Revise\*\* —/m, '- **Ask for changes** —')
     .replace(/^- \*\*Approve\*\* — continue\..*$/m, (approve) => [approve, ...MORE_AT_DESIGNS].join('\n'));

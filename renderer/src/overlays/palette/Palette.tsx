@@ -77,6 +77,7 @@ function Finder({ sources, actions }: FinderProps) {
           role="combobox"
           className="grow"
           aria-label="Find anything"
+          placeholder="Find anything"
           aria-expanded={findings.length > 0}
           aria-controls={listId}
           aria-activedescendant={current && idOf(current)}

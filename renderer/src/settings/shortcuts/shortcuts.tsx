@@ -21,7 +21,7 @@ import { bindingOf, isSameBinding, withShortcut } from './pressedKeys';
 const NAMES: Record<ShortcutAction, string> = {
   newSession: 'Start something new',
   toggleLeftRail: 'Show or hide the sessions',
-  toggleRightRail: 'Show or hide what stands beside the sheet',
+  toggleRightRail: 'Show or hide the column at the right',
   toggleChat: 'Show or hide the chat',
   toggleReviewQueue: 'Review',
   toggleBacklog: 'Backlog',
