@@ -15,6 +15,8 @@ test('a thread moves what was written into the file, and work goes on meanwhile'
     service.transaction(() => db.exec(`INSERT INTO big VALUES (randomblob(${bytes}))`));
     return ++rows;
   };
+  write(1);
+  await eventually(() => statSync(`${db.name}-wal`).size).toBeGreaterThan(12_000_000); // for a full disk
   while (write(100_000) < 100);
   await eventually(() => write(1) && statSync(db.name).size).toBeGreaterThan(10_000_000);
   await leaveLog();

@@ -4,6 +4,8 @@
  * its own does it, which lasts only as long: its memory counts.
  */
 import { once } from 'node:events';
+import { closeSync, fstatSync, openSync, writeSync } from 'node:fs';
+import { setImmediate as breathe } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 import type Database from 'better-sqlite3';
 
@@ -12,6 +14,9 @@ const WORTHWHILE_PAGES = 1000;
 /** Then whoever writes moves them after all, since the thread has not kept up. */
 const MOST_PAGES = 20_000;
 const LOOK_MS = 100;
+/** Room for some thousand changes. */
+const RESERVED_BYTES = 12 << 20;
+const RESERVED_AT_ONCE = 1 << 20;
 
 /** `mover` is the built logMover.ts. Answers how to end this; afterwards no thread has the file open. */
 export function keepLogShort(db: Database.Database, mover: string): () => Promise<void> {
@@ -19,6 +24,7 @@ export function keepLogShort(db: Database.Database, mover: string): () => Promis
   let isPlanned = false;
   let isEnding = false;
   let moving: Promise<void> | undefined;
+  let room: Promise<void> | undefined;
   const move = async () => {
     // It fails with a full disk, for one. Nothing is lost, and the next change tries again.
     await once(new Worker(mover, { workerData: db.name }), 'exit').catch(() => {});
@@ -27,6 +33,7 @@ export function keepLogShort(db: Database.Database, mover: string): () => Promis
   const look = () => {
     isPlanned = false;
     if (isEnding) return;
+    room ??= reserveRoom(db, () => isEnding); // the log begins with the first change
     try {
       const { log, checkpointed } = checkpoint(db, 'NOOP');
       if (log - checkpointed >= WORTHWHILE_PAGES) moving ??= move();
@@ -45,6 +52,28 @@ export function keepLogShort(db: Database.Database, mover: string): () => Promis
     isEnding = true;
     await moving;
   };
+}
+
+/**
+ * Makes the log longer than it has to be. SQLite goes on writing over what is there, so while the disk is full, agents
+ * can end their turns and nothing of them is lost. It reads no further than to what it has written itself.
+ */
+async function reserveRoom(db: Database.Database, isEnding: () => boolean): Promise<void> {
+  const nothing = Buffer.alloc(RESERVED_AT_ONCE);
+  try {
+    for (let size = 0; size < RESERVED_BYTES && !isEnding(); await breathe()) {
+      // In one go, or SQLite could write to the same place meanwhile.
+      const log = openSync(`${db.name}-wal`, 'r+');
+      try {
+        size = fstatSync(log).size;
+        if (size < RESERVED_BYTES) writeSync(log, nothing, 0, nothing.length, size);
+      } finally {
+        closeSync(log);
+      }
+    }
+  } catch {
+    // The disk is full already.
+  }
 }
 
 /** Counts pages. */

@@ -4,9 +4,13 @@ import type { AgentProvider } from '../../../shared/agents/providers';
 import { type Refused, RefusedRequest } from './openAnswer';
 import { refusalInWords } from './refusals';
 
+/** As SQLite and the system name it, whichever of them was writing. */
+const FULL_DISK = /database or disk is full|\bENOSPC\b|No space left on device/;
+
 /** One sentence for the person, from whatever was thrown. */
 export function reasonOf(error: unknown): string {
   const message = error instanceof Error ? error.message : '';
+  if (FULL_DISK.test(message)) return 'The disk is full. Make some room on it, then try again.';
   return sentenceOf(error, message) || 'The application did not say why.';
 }
 
