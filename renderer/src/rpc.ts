@@ -6,7 +6,10 @@ import type { AppRouter } from '../../main/src/orchestrator/rpc/appRouter';
 import type { DesktopRpc } from '../../shared/bridge';
 import { type RpcFromPage, type RpcToPage, rpcTransformer } from '../../shared/rpcWire';
 
-/** Answers as the main process gives them. */
+/**
+ * Answers as the main process gives them. News that come with an answer are told before its promise settles; whoever has
+ * to know which came first gives `onArrival` in the context of the call.
+ */
 export function createRpcClient(transport: DesktopRpc) {
   return createTRPCClient<AppRouter>({ links: [bridgeLink(transport)] });
 }
@@ -37,6 +40,7 @@ export function bridgeLink<Router extends AnyTRPCRouter>(transport: DesktopRpc):
                 result: { type: 'data', data: rpcTransformer.deserialize(message.value) },
               });
             case 'answer':
+              (op.context.onArrival as (() => void) | undefined)?.();
               observer.next({ result: { type: 'data', data: rpcTransformer.deserialize(message.value) } });
               return end();
             case 'end':

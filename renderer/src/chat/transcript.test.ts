@@ -26,9 +26,14 @@ function followed() {
   let heard: Handlers = { onOutput: () => {}, onPrompt: () => {} };
   const transcript = new Transcript(
     {
-      read: (before) => {
+      read: (before, onArrival) => {
         asked.push(before);
-        return new Promise((resolve) => answers.push(resolve));
+        return new Promise((resolve) => {
+          answers.push((page) => {
+            onArrival?.();
+            resolve(page);
+          });
+        });
       },
       find: async () => [],
       follow: (handlers) => {
@@ -71,10 +76,10 @@ test('a chat is taken over where it was read, without a gap and without saying a
   hear(said('First.')); // the page that is on its way holds it
   hear(writes({ type: 'content_block_start' }));
   hear(delta('Sec')); // but not this
-  await answer(null, entry(0, 'user', text('Go')), entry(0, 'assistant', text('First.'), call()));
-  expect(rows()).toEqual(['Go', 'First.', 'Bash pending']);
-
-  ask('And then?');
+  const answered = answer(null, entry(0, 'user', text('Go')), entry(0, 'assistant', text('First.'), call()));
+  ask('And then?'); // which travels with the page
+  await answered;
+  expect(rows()).toEqual(['Go', 'First.', 'Bash pending', 'And then?']);
   hear({
     type: 'user',
     message: { content: [{ type: 'tool_result', tool_use_id: 'make', content: 'ok' }] },

@@ -7,8 +7,11 @@ import { type ChatItem, foldTurn } from './foldTurn';
 import { type Retry, retryOf } from './retry';
 
 export interface TranscriptSource {
-  /** The newest page or, with `before`, the one that ends there. */
-  read: (before?: number) => Promise<TranscriptPage>;
+  /**
+   * The newest page or, with `before`, the one that ends there. Calls `onArrival` between what was told before the page
+   * was read and what was told after it.
+   */
+  read: (before?: number, onArrival?: () => void) => Promise<TranscriptPage>;
   /** Where these words were said, oldest first. */
   find: (words: string) => Promise<number[]>;
   /** Tells of everything that comes from now on. Answers the way to stop. */
@@ -57,6 +60,8 @@ export class Transcript {
   private reading: Promise<void> | undefined;
   private stopFollowing: (() => void) | undefined;
   private liveCount = 0;
+  /** What was told after the newest page, until that page is in its place. */
+  private news: (() => void)[] | undefined;
 
   /** `onChange` is told of every change, and of what is being written apart from the rest. */
   constructor(
@@ -66,15 +71,15 @@ export class Transcript {
 
   open(): void {
     this.stopFollowing ??= this.source.follow({
-      onOutput: (output) => this.add(output),
-      onPrompt: (text) => this.state === 'ready' && this.addPrompt(text),
+      onOutput: (output) => this.hear(() => this.add(output)),
+      onPrompt: (text) => this.hear(() => this.state === 'ready' && this.addPrompt(text)),
     });
     void this.readAgain();
   }
 
   /** For as long as somebody sees the chat. Words that came meanwhile are told again. */
   readAlong(): (() => void) | undefined {
-    return this.source.readAlong?.((output) => this.add(output));
+    return this.source.readAlong?.((output) => this.hear(() => this.add(output)));
   }
 
   close(): void {
@@ -107,7 +112,9 @@ export class Transcript {
   /** The newest page anew. Messages that came before the answer are in it, so they are dropped until then. */
   async readAgain(): Promise<void> {
     try {
-      const page = await this.source.read();
+      const page = await this.source.read(undefined, () => {
+        this.news = [];
+      });
       this.projection = new MessageProjection('');
       this.projection.resume(page.entries, page.unfinished);
       this.turns = toTurns(page.entries);
@@ -119,6 +126,9 @@ export class Transcript {
       this.failure = error;
       this.state = 'failed';
     }
+    const { news = [] } = this;
+    this.news = undefined;
+    for (const take of news) take();
     this.changed();
   }
 
@@ -154,6 +164,11 @@ export class Transcript {
       .flatMap(({ messages }) => messages)
       .findLast((candidate) => candidate.position <= position);
     return this.view().items.find(({ id }) => message && id.startsWith(`${message.id}:`));
+  }
+
+  private hear(take: () => void): void {
+    if (this.news) this.news.push(take);
+    else take();
   }
 
   private add(output: SessionOutputRecord): void {

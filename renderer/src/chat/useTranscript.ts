@@ -98,7 +98,8 @@ function useListening(panelId: string, what: 'items' | 'writing') {
 }
 
 const sourceOf = (panelId: string): TranscriptSource => ({
-  read: (before) => mainProcess.sessions.getTranscript.query({ panelId, before }),
+  read: (before, onArrival) =>
+    mainProcess.sessions.getTranscript.query({ panelId, before }, { context: { onArrival } }),
   find: (words) => mainProcess.sessions.findInTranscript.query({ panelId, words }),
   follow: ({ onOutput, onPrompt }) => {
     const { sessions, panels } = pushes;

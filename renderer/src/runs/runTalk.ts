@@ -18,7 +18,8 @@ export function runTalk({ runId, stepId, taskId }: RunSpeakers): string {
   const spawnKey = taskId && `${runId}:${taskId}`;
   bringTalk(id, {
     hasPromptsInOutput: true,
-    read: (before) => mainProcess.runs.getTranscript.query({ runId, ...speakers, before }),
+    read: (before, onArrival) =>
+      mainProcess.runs.getTranscript.query({ runId, ...speakers, before }, { context: { onArrival } }),
     find: (words) => mainProcess.runs.findInTranscript.query({ runId, ...speakers, words }),
     follow: ({ onOutput }) => {
       const hear = ({ payload: data, timestamp }: RunStreamEnvelope) => {
