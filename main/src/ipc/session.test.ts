@@ -51,6 +51,8 @@ test('a dismissed session ends what runs in it before its worktree goes', async 
   const { ask, steps, repository, archiveProgressManager } = page;
   const { id, worktreePath } = await page.addSession('fix-login');
   page.write(id, "substrate = 'interactive', chat_run_id = 'gate'");
+  writeFileSync(join(repository.path, '.git/hooks/pre-commit'), '#!/bin/sh\nexit 1\n', { mode: 0o755 });
+  repository.write('login.ts', 'half done', worktreePath);
   let release = () => {};
   page.stopSessionAgents.mockReturnValue(new Promise<void>((resolve) => (release = resolve)));
 
@@ -62,7 +64,7 @@ test('a dismissed session ends what runs in it before its worktree goes', async 
   await eventually(() => archiveProgressManager.getActiveTasks()[0]?.status).toBe('completed');
   expect(steps).toEqual(['cancel runs', 'kill terminal', 'archive', 'remove worktree']);
   expect(existsSync(worktreePath)).toBe(false);
-  expect(await repository.branches()).toContain('fix-login');
+  expect(await repository.git(['show', 'fix-login:login.ts'])).toBe('half done');
 
   steps.length = 0;
   expect(await ask('sessions:delete', id)).toEqual({ success: false, error: 'Session is already archived' });

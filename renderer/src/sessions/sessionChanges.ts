@@ -31,7 +31,7 @@ export const renameSession = ({ id: sessionId }: Pick<Session, 'id'>, newName: s
 /** They are still there, and are about to go. */
 export const leavingSessions = new Value<ReadonlySet<string>>(new Set());
 
-/** Ends its agents and takes its worktree away, once nobody has called it back. Its branch stays. */
+/** Ends its agents and takes its worktree away, once nobody has called it back. Its branch stays, with all its work. */
 export function dismissSession(session: Session): void {
   const { id, projectId } = session;
   const elsewhere = new Set(
@@ -61,7 +61,7 @@ export function dismissSession(session: Session): void {
 }
 
 function dismissalInWords(session: Session): string {
-  const { hasUncommittedChanges, hasUntrackedFiles } = gitStatusOf(session.id) ?? {};
-  const losesWork = hasOwnBranch(session) && (hasUncommittedChanges || hasUntrackedFiles);
-  return `“${session.name}” is dismissed${losesWork ? ', with changes that were never committed' : ''}.`;
+  const { hasUncommittedChanges, hasUntrackedFiles, ahead } = gitStatusOf(session.id) ?? {};
+  const hasWork = hasOwnBranch(session) && (hasUncommittedChanges || hasUntrackedFiles || ahead);
+  return `“${session.name}” is dismissed.${hasWork ? ` Its work stays on the branch ${session.worktreeName}.` : ''}`;
 }

@@ -6,6 +6,7 @@ import type { DatabaseService, DbSession, Project } from '../../database';
 import { dismissPendingReviewItemsForSession } from '../../orchestrator/runs/sessionReviewItems';
 import { stampSessionRunsDismissed } from '../../orchestrator/runs/sessionRunOutcomes';
 import type { ArchiveProgressManager } from '../../services/archiveProgressManager';
+import { commitLeftWork } from '../../services/git';
 import type { PanelManager } from '../../services/panelManager';
 import { cleanupSessionLogs } from '../../services/sessionLogs';
 import type { SessionManager } from '../../services/sessionManager';
@@ -96,12 +97,14 @@ export function hasOwnWorktree(
   return session.worktree_path === join(baseDir, session.worktree_name);
 }
 
-export function removeSessionWorktree(
+/** What nobody has committed joins the branch, which stays. */
+export async function removeSessionWorktree(
   { worktreeManager }: Pick<SessionArchiveDeps, 'worktreeManager'>,
   session: DbSession,
   project: Project,
 ): Promise<void> {
-  return worktreeManager.removeWorktree(project.path, session.worktree_name, project.worktree_folder);
+  await commitLeftWork(session.worktree_path, `Left in “${session.name}”`);
+  await worktreeManager.removeWorktree(project.path, session.worktree_name, project.worktree_folder);
 }
 
 /** Takes back a session that was made a moment ago and never used: its worktree and its branch go with it. */

@@ -5,6 +5,7 @@
  *   askGit.ts        how every command runs, whatever the user has configured; gitEnv.ts and ownPrograms.ts see to that
  *   refs.ts          names, commits, and whether a folder is a checkout at all
  *   addWorktree.ts   and removeWorktree.ts, branches.ts, worktreeReads.ts, commitLog.ts
+ *   commitLeftWork.ts   keeps what a worktree holds when it goes
  *   relinkWorktrees.ts   mends the links between a repository that was moved and its worktrees
  *   cutOffWork.ts    what a crash has left half removed, and how the next start ends it
  *   changes.ts       what changed between two states; diffGroups.ts sorts it by where it stands
@@ -18,6 +19,7 @@ export { addWorktree, type CreatedWorktree, newPlaceBelow, placeBelow } from './
 export { askAboutFiles, askGit, gitErrorText } from './askGit';
 export { createBranchRef, deleteBranch } from './branches';
 export { type Changes, getWorktreeStatus, listUntrackedFiles, readChanges } from './changes';
+export { commitLeftWork } from './commitLeftWork';
 export { readCommitLog } from './commitLog';
 export { listAbandonedLandings, listBegunRemovals, removeLandingPlace } from './cutOffWork';
 export { getDiffGroups } from './diffGroups';
