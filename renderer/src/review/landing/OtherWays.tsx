@@ -13,7 +13,7 @@ import { dismissSession } from '../../sessions/sessionChanges';
 import { readChangesAgain } from '../diff/changeQueries';
 import { hasOwnBranch } from '../session';
 import { GitWords } from './GitWords';
-import { gitWordsOf } from './gitWordsOf';
+import { type RefusedPush, refusedPush } from './refusedPush';
 import type { useStanding } from './useStanding';
 
 interface OtherWaysProps {
@@ -24,7 +24,7 @@ interface OtherWaysProps {
 
 /** What can be done with the work besides landing it. */
 export function OtherWays({ session, standing, message }: OtherWaysProps) {
-  const [refusedPush, setRefusedPush] = useState<string>();
+  const [refusal, setRefusal] = useState<RefusedPush>();
   const [isLeaving, leave] = useState(false);
   const { id: sessionId, worktreeName } = session;
   const { changes, target } = standing;
@@ -48,12 +48,12 @@ export function OtherWays({ session, standing, message }: OtherWaysProps) {
     id: 'review.push',
     label: 'Push the branch',
     run: async () => {
-      setRefusedPush(undefined);
+      setRefusal(undefined);
       try {
         await sessionGit.push.mutate({ sessionId });
         showToast({ text: `The remote has ${worktreeName}.` });
       } catch (error) {
-        setRefusedPush(gitWordsOf(error));
+        setRefusal(await refusedPush(sessionId, error));
       }
     },
   };
@@ -101,9 +101,7 @@ export function OtherWays({ session, standing, message }: OtherWaysProps) {
           inbox only if it counts.
         </Confirmation>
       )}
-      {refusedPush && (
-        <GitWords title="The remote did not take it. Your branch is as it was." words={refusedPush} />
-      )}
+      {refusal && <GitWords {...refusal} />}
     </>
   );
 }

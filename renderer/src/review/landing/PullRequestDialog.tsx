@@ -11,8 +11,8 @@ import { Dialog } from '../../overlays/Dialog';
 import { showToast } from '../../overlays/toastMessages';
 import { useIsShown } from '../../overlays/useIsShown';
 import { GitWords } from './GitWords';
-import { gitWordsOf } from './gitWordsOf';
 import { pullRequestPage } from './pullRequest';
+import { type RefusedPush, refusedPush } from './refusedPush';
 
 interface PullRequestDialogProps {
   session: Session;
@@ -34,8 +34,6 @@ export function PullRequestDialog({ isOpen, onClose, ...request }: PullRequestDi
   );
 }
 
-const NOT_TAKEN = 'The remote did not take the branch. Nothing has changed.';
-
 const EMPTY = 'Nothing is committed yet, so it would be empty.';
 
 const wordsSchema = z.object({ title: z.string(), body: z.string() });
@@ -43,7 +41,7 @@ const wordsSchema = z.object({ title: z.string(), body: z.string() });
 type Progress =
   | { kind: 'writing' }
   | { kind: 'pushing' }
-  | { kind: 'refused'; words: string }
+  | ({ kind: 'refused' } & RefusedPush)
   /** Without a page, the remote has none that we know. */
   | { kind: 'pushed'; branch: string; page: string | undefined };
 
@@ -70,7 +68,7 @@ function Request({
     setProgress({ kind: 'pushing' });
     const next = await push(session.id, { target, title, body });
     setProgress(next);
-    if (next.kind === 'refused' && !isShown()) showToast({ text: NOT_TAKEN });
+    if (next.kind === 'refused' && !isShown()) showToast({ text: next.title });
     if (next.kind !== 'pushed' || !next.page) return;
     settleDraft(draftKey, draft); // the page has its words
     window.open(next.page, '_blank', 'noreferrer');
@@ -128,7 +126,7 @@ function Request({
 
 function Outcome({ progress }: { progress: Progress }) {
   if (progress.kind === 'refused') {
-    return <GitWords title={NOT_TAKEN} words={progress.words} />;
+    return <GitWords title={progress.title} words={progress.words} />;
   }
   if (progress.kind !== 'pushed') return null;
   return (
@@ -159,6 +157,6 @@ async function push(
     const { remoteUrl, branchName: branch } = remote;
     return { kind: 'pushed', branch, page: pullRequestPage(remoteUrl, { ...request, branch }) };
   } catch (error) {
-    return { kind: 'refused', words: gitWordsOf(error) };
+    return { kind: 'refused', ...(await refusedPush(sessionId, error)) };
   }
 }
