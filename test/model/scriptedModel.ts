@@ -2,6 +2,7 @@ import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { onTestFinished } from 'vitest';
+import { LIKE_SERVICES } from '../stand-ins/likeServices';
 
 export type ScriptedBlock =
   /** One that breaks off is followed by nothing, as when the model hangs. */
@@ -47,7 +48,7 @@ export interface ScriptedModel {
  */
 export async function scriptedModel(scenario: Scenario): Promise<ScriptedModel> {
   const requests: ModelRequest[] = [];
-  const server = createServer(async (incoming, response) => {
+  const server = createServer(LIKE_SERVICES, async (incoming, response) => {
     const chunks: Buffer[] = [];
     for await (const chunk of incoming) chunks.push(chunk as Buffer);
     const text = Buffer.concat(chunks).toString();

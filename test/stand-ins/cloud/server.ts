@@ -1,5 +1,6 @@
 import { createServer, type IncomingHttpHeaders } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { LIKE_SERVICES } from '../likeServices';
 import { Accounts, accountRoutes } from './accounts';
 import { Doorbells } from './doorbells';
 import { CloudRefusal } from './refusal';
@@ -63,7 +64,7 @@ export async function startCloud({
     relayRoutes(relay, accounts, () => cloud.origin),
     agentRoutes(relay),
   ];
-  const server = createServer(async (request, response) => {
+  const server = createServer(LIKE_SERVICES, async (request, response) => {
     const chunks: Buffer[] = [];
     for await (const chunk of request) chunks.push(chunk);
     const text = Buffer.concat(chunks).toString();

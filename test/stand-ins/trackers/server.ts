@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { LIKE_SERVICES } from '../likeServices';
 import { answerDart } from './dart';
 import { answerLinear } from './linear';
 import { TrackerModel } from './model';
@@ -50,7 +51,10 @@ export class ScriptedTrackers {
   readonly plane = { knowsOnlyIssues: false, listsMembersAsLinks: false };
   /** Runs before a request is answered, e.g. to change an issue between two pages. */
   beforeAnswer: (request: TrackerRequest) => void = () => {};
-  private readonly server = createServer((request, response) => void this.answer(request, response));
+  private readonly server = createServer(
+    LIKE_SERVICES,
+    (request, response) => void this.answer(request, response),
+  );
   private allowed: number[] = [];
 
   /** `port` 0 takes a free one. */
