@@ -71,6 +71,19 @@ test('a status is stored in one word and shown in another', async () => {
   ]);
 });
 
+test('a session that was read stays so when it gets a name or a run', async () => {
+  const { db, session, sessions, setColumns } = await chatSession();
+  const status = () => sessions.refreshSessionFromDatabase(session.id)?.status;
+  setColumns(
+    "status = 'stopped', updated_at = '2026-03-01 10:00:00', last_viewed_at = '2026-03-01 10:00:00'",
+  );
+  db.updateSession(session.id, { name: 'Tea' });
+  expect(status()).toBe('stopped');
+  setColumns("updated_at = '2026-03-01 10:00:00', last_viewed_at = '2026-03-01 09:00:00'");
+  db.updateSession(session.id, { name: 'Green tea' });
+  expect(status()).toBe('completed_unviewed');
+});
+
 test('a session that rests after it was last looked at is unread until it is looked at again', async () => {
   const { session, sessions, told, listenTo, setColumns } = await chatSession();
   setColumns("status = 'running', last_viewed_at = '2026-03-01 10:00:00'");

@@ -247,6 +247,13 @@ const NEXT_IDLE_SINCE = `idle_since = CASE
   ELSE idle_since
 END`;
 
+/** A name, a setting or a run that begins is no news of a session that rests and was read. */
+const STAYS_READ = `last_viewed_at = CASE
+  WHEN status NOT IN ('pending', 'running') AND julianday(last_viewed_at) >= julianday(updated_at)
+  THEN CURRENT_TIMESTAMP
+  ELSE last_viewed_at
+END`;
+
 /**
  * The way by which a session changes. Keeps the clocks: every write counts as activity, and one that brings a
  * busy session to rest starts its quiet time. An unknown id changes nothing and answers nothing.
@@ -267,7 +274,7 @@ export function updateSession(db: DatabaseLike, id: string, changes: SessionUpda
     }
     assignments.push(NEXT_IDLE_SINCE);
     values.push(status);
-  }
+  } else assignments.push(STAYS_READ);
   return db.transaction(() => {
     if (status === 'stopped') clearSessionAsk(db, id); // a stopped turn no longer waits for an answer
     return db
