@@ -13,6 +13,7 @@ import {
   setApprovalAwaited,
 } from './inbox/approvalTable';
 import { type Ask, AskBook } from './inbox/askBook';
+import { askerOf } from './inbox/askers';
 import { isChatRun, resumeFromApproval } from './inbox/gateRunStatus';
 import { APPROVAL_WAIT_POLL_MS, type RunGates, RunNotRunningError, runGatesOf } from './inbox/runGates';
 import { makeLoggerLike } from './loggerLike';
@@ -209,7 +210,8 @@ export class ApprovalRouter extends EventEmitter {
         return { parked, reviewItemId: null };
       }
       insertApproval(this.db, approval);
-      const item = { runId, toolName, input, approvalId: approval.id, source: APPROVAL_SOURCE, now };
+      const asker = askerOf(ask.source);
+      const item = { runId, asker, toolName, input, approvalId: approval.id, source: APPROVAL_SOURCE, now };
       return { parked, reviewItemId: coWritePermissionReviewItem(this.db, item) };
     })();
     if (earlierId) ask.request = { ...ask.request, id: earlierId };

@@ -3,9 +3,11 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { eventually, insertRow, insertRun, recordingLogger } from '../../../test/builders';
 import { type Backlog, backlog } from '../../../test/builders/backlog';
 import type { DesignSessionLaunchDeps } from './design/designSessionLaunch';
+import { selectInbox } from './inbox/inboxList';
 import { forgetAnswersAtSteps } from './inbox/questionTable';
 import { readStepGrounding } from './programmatic/groundingReaders';
 import { isApproveAnswer } from './questionGateEffects';
+import { selectPendingQuestions } from './questionListing';
 import { QuestionRouter } from './questionRouter';
 import { buildAskUserQuestionRecoveryGate, coWriteDecisionReviewItem } from './reviewItemListing';
 import { ReviewItemRouter } from './reviewItemRouter';
@@ -192,6 +194,21 @@ test('whoever does a step again knows what was answered there, until the person 
   forgetAnswersAtSteps(db, runId, ['context']);
   db.exec(`UPDATE workflow_runs SET current_step_id = 'context'`);
   expect(told()).toBe('');
+});
+
+test('each lane of a run is told what it has asked itself, and the person which one asks', async () => {
+  const { runId, taskId } = await plan('sprint', { current_step_id: 'build' });
+  const asked = [{ question: 'Which tea?', header: '', multiSelect: false, options: [] }];
+  const reply = questions.requestQuestion(runId, 'tool use', asked, () => {}, `${runId}:${taskId}#call`);
+  await eventually(() => selectPendingQuestions(db)).toHaveLength(1);
+  const [question] = selectPendingQuestions(db);
+  const [item] = selectInbox(db, { projectId: 1, status: 'pending' });
+  const ref = read('tasks', 'ref', taskId);
+  expect([question!.task, item!.payload!.task]).toEqual([ref, ref]);
+  await questions.respond(question!.id, { answers: { 'Which tea?': 'Green' } });
+  await reply;
+  const told = (lane: string) => readStepGrounding(db, runId, lane).earlierAnswers;
+  expect(['another task', taskId].map(told)).toEqual(['', 'Which tea?\nGreen']);
 });
 
 function designLaunch(kickoffDesignPanel: () => Promise<unknown>) {

@@ -38,7 +38,7 @@ test('open questions are listed oldest first, also one that cannot be read', () 
   ]);
   expect(warn).toHaveBeenCalledWith('[questionListing] Failed to parse questions_json for question id=first');
 
-  const request = { id: 'q', runId: 'no run', toolUseId: 't', questions: asked, timestamp: 0 };
+  const request = { id: 'q', runId: 'no run', asker: null, toolUseId: 't', questions: asked, timestamp: 0 };
   expect(buildQuestionCreatedEvent(request, db).question).toMatchObject({ id: 'q', workflowName: '' });
   warn.mockRestore();
 });

@@ -4,6 +4,7 @@ import type { DatabaseLike } from '../../../shared/types/seams';
 import { parseTimestamp } from '../../../shared/utils/timestamps';
 import { statement } from '../database/statement';
 import { errorMessage } from '../utils/errorMessage';
+import { taskOfAsker } from './inbox/askers';
 import { parseQuestions } from './inbox/questionRecovery';
 import type { QuestionRequest } from './questionRouter';
 import { selectRunWorkflowName } from './workflowStore';
@@ -11,6 +12,7 @@ import { selectRunWorkflowName } from './workflowStore';
 interface QuestionRow {
   id: string;
   run_id: string;
+  asker: string | null;
   workflow_name: string;
   tool_use_id: string;
   questions_json: string;
@@ -18,7 +20,7 @@ interface QuestionRow {
 }
 
 const pendingQuestions = statement<[], QuestionRow>(`
-  SELECT questions.id, questions.run_id, workflows.name AS workflow_name, questions.tool_use_id,
+  SELECT questions.id, questions.run_id, questions.asker, workflows.name AS workflow_name, questions.tool_use_id,
     questions.questions_json, questions.created_at
   FROM questions
     JOIN workflow_runs runs ON runs.id = questions.run_id
@@ -38,6 +40,7 @@ export function selectPendingQuestions(db: DatabaseLike): Question[] {
       return {
         id: row.id,
         runId: row.run_id,
+        task: taskOfAsker(db, row.run_id, row.asker),
         workflowName: row.workflow_name,
         toolUseId: row.tool_use_id,
         questions: questions ?? [],

@@ -7,6 +7,7 @@ import { TERMINAL_RUN_STATUSES } from '../../../shared/workflows/runStateMachine
 import { errorMessage } from '../utils/errorMessage';
 import type { DesignSessionLaunchDeps } from './design/designSessionLaunch';
 import { type Ask, AskBook } from './inbox/askBook';
+import { askerOf } from './inbox/askers';
 import { isChatRun } from './inbox/gateRunStatus';
 import { answersInText, embedAttachmentsIntoAnswer, redactSecretAnswers } from './inbox/questionAnswers';
 import { recoverQuestions } from './inbox/questionRecovery';
@@ -48,6 +49,8 @@ export { RunNotRunningError };
 export interface QuestionRequest {
   id: string;
   runId: string;
+  /** See inbox/askers.ts. */
+  asker: string | null;
   toolUseId: string;
   questions: QuestionPayload[];
   /** Milliseconds since 1970. */
@@ -122,7 +125,8 @@ export class QuestionRouter extends EventEmitter {
     socketReply: (answer: QuestionAnswer) => void,
     source?: string,
   ): Promise<QuestionAnswer> {
-    const request = { id: randomUUID(), runId, toolUseId, questions, timestamp: Date.now() };
+    const asker = askerOf(source);
+    const request = { id: randomUUID(), runId, asker, toolUseId, questions, timestamp: Date.now() };
     return this.asks.enter(request, socketReply, source, (ask) => this.open(ask));
   }
 
@@ -146,16 +150,17 @@ export class QuestionRouter extends EventEmitter {
   async closeRecovered(projectId: number, reviewItemId: string, text: string): Promise<void> {
     const { run_id: runId, payload_json } = readReviewItemRow(this.db, reviewItemId)!;
     if (!runId) return;
-    const recovered: unknown = parsePayload(payload_json)?.recoveredQuestions;
-    const questions: QuestionPayload[] = Array.isArray(recovered) ? recovered : [];
+    const { recoveredQuestions, asker } = parsePayload(payload_json) ?? {};
+    const questions: QuestionPayload[] = Array.isArray(recoveredQuestions) ? recoveredQuestions : [];
     const id = randomUUID();
     const answer = answersInText(questions, text);
     const stored = JSON.stringify(redactSecretAnswers(answer, questions));
     const resolution = `answered: ${answersInWords(stored)}`;
     const change = { op: 'resolve', actor: 'user', reviewItemId, resolution } as const;
     await ReviewItemRouter.getInstance().applyReviewItem(projectId, change, () => {
-      const asked = { id, runId, toolUseId: reviewItemId, questions, now: new Date().toISOString() };
-      insertAnswered(this.db, asked, stored);
+      const now = new Date().toISOString();
+      const ofLane = typeof asker === 'string' ? asker : null;
+      insertAnswered(this.db, { id, runId, asker: ofLane, toolUseId: reviewItemId, questions, now }, stored);
       return decidePlanByAnswer(this.db, runId, answer);
     });
     await this.carryOut(id, runId, answer);
@@ -197,7 +202,7 @@ export class QuestionRouter extends EventEmitter {
   keepLostQuestions(runId: string, source: string, questions: QuestionPayload[]): void {
     const isKnown = this.asks.of(runId, source).length > 0;
     if (isKnown) this.clearPendingForSource(runId, source, { preserveGates: true });
-    else if (!hasPendingQuestionRecovery(this.db, runId)) this.keepAnswerable(runId, questions);
+    else if (!hasPendingQuestionRecovery(this.db, runId)) this.keepAnswerable(runId, questions, source);
   }
 
   /** At start-up: nobody waits any longer for the answers to what the last process left open. */
@@ -232,13 +237,13 @@ export class QuestionRouter extends EventEmitter {
 
   /** Answers how to bring it before a person. */
   private open({ request }: QuestionAsk): () => void {
-    const { id, runId, toolUseId, questions } = request;
     request.timestamp = Date.now();
+    const { runId } = request;
     const now = new Date(request.timestamp).toISOString();
     const { reviewItemId, parked, retire } = this.db.transaction(() => {
       const isAskedAgain = readRunStatus(this.db, runId) === 'awaiting_input';
       const retire = isAskedAgain ? this.retireEarlier(runId, now) : undefined;
-      const reviewItemId = insertQuestion(this.db, { id, runId, toolUseId, questions, now });
+      const reviewItemId = insertQuestion(this.db, { ...request, now });
       return {
         reviewItemId,
         parked: moveRun(this.db, runId, { from: 'running', to: 'awaiting_input' }),
@@ -301,7 +306,7 @@ export class QuestionRouter extends EventEmitter {
   private endAsks(runId: string, asks: QuestionAsk[], { preserveGates }: ClearOptions): void {
     if (preserveGates && asks.length > 0 && !this.isPaused) {
       const questions = asks.flatMap(({ request }) => request.questions);
-      this.keepAnswerable(runId, questions);
+      this.keepAnswerable(runId, questions, asks[0]?.source);
     }
     for (const ask of asks) {
       this.asks.remove(ask);
@@ -312,13 +317,14 @@ export class QuestionRouter extends EventEmitter {
   }
 
   /** Not for a chat, where the user just says it: an answer from the inbox would begin a turn outside its panel. */
-  private keepAnswerable(runId: string, questions: QuestionPayload[]): void {
+  private keepAnswerable(runId: string, questions: QuestionPayload[], source?: string): void {
     const reviewItemId = this.attempt('clearPending', runId, () => {
       const status = readRunStatus(this.db, runId);
       if (TERMINAL_RUN_STATUSES.some((terminal) => terminal === status) || isChatRun(this.db, runId))
         return null;
       const gate = buildAskUserQuestionRecoveryGate(runId, questions, new Date().toISOString());
-      return this.db.transaction(() => coWriteDecisionReviewItem(this.db, gate))();
+      const asker = askerOf(source);
+      return this.db.transaction(() => coWriteDecisionReviewItem(this.db, { ...gate, asker }))();
     });
     if (reviewItemId) emitReviewItemChangedById(this.db, reviewItemId, 'created');
   }

@@ -15,6 +15,7 @@ import {
 } from '../../../shared/types/reviews';
 import type { DatabaseLike } from '../../../shared/types/seams';
 import { statement } from '../database/statement';
+import { taskOfAsker } from './inbox/askers';
 import {
   HUMAN_AUDIENCE_CLAUSE,
   hasReviewItemsTable,
@@ -34,6 +35,8 @@ const FOLD_ACTOR = 'orchestrator';
 
 export interface PermissionCoWrite {
   runId: string;
+  /** See inbox/askers.ts. */
+  asker?: string | null;
   toolName: string;
   input: Record<string, unknown>;
   approvalId: string;
@@ -50,11 +53,14 @@ export function coWritePermissionReviewItem(db: DatabaseLike, ask: PermissionCoW
     approvalId: ask.approvalId,
   };
   const title = `Permission: ${ask.toolName}`;
-  return coWrite(db, { kind: 'permission', title, payload, runId: ask.runId, source: ask.source }, ask.now);
+  const { runId, asker, source, now } = ask;
+  return coWrite(db, { kind: 'permission', title, payload, runId, source }, now, asker);
 }
 
 export interface DecisionCoWrite {
   runId: string;
+  /** The agent that asks, if it is one. */
+  asker?: string | null;
   title: string;
   body?: string | null;
   source: string;
@@ -63,8 +69,8 @@ export interface DecisionCoWrite {
 }
 
 export function coWriteDecisionReviewItem(db: DatabaseLike, decision: DecisionCoWrite): string | null {
-  const { runId, title, body, source, payload = null, now } = decision;
-  return coWrite(db, { kind: 'decision', title, body, payload, runId, source }, now);
+  const { runId, asker, title, body, source, payload = null, now } = decision;
+  return coWrite(db, { kind: 'decision', title, body, payload, runId, source }, now, asker);
 }
 
 const projectOfRun = statement<[runId: string], { id: number }>(`
@@ -75,10 +81,15 @@ function coWrite(
   db: DatabaseLike,
   item: Omit<NewReviewItem, 'projectId' | 'blocking'> & { runId: string },
   now: string,
+  asker: string | null = null,
 ): string | null {
   const project = hasReviewItemsTable(db) ? projectOfRun(db).get(item.runId) : undefined;
   if (!project) return null;
-  return insertReviewItem(db, { ...item, projectId: project.id, blocking: true }, FOLD_ACTOR, now).id;
+  // Of several lanes, the person has to know which one asks.
+  const task = taskOfAsker(db, item.runId, asker);
+  const payload = task ? { ...item.payload, asker, task } : item.payload;
+  return insertReviewItem(db, { ...item, payload, projectId: project.id, blocking: true }, FOLD_ACTOR, now)
+    .id;
 }
 
 /** For a question whose agent is gone: the item keeps it answerable, and its run from being finished. */

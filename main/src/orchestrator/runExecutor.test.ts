@@ -3,12 +3,11 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { claudeLane } from '../../../test/agents/claudeLane';
-import { eventually, insertRow, insertRun, recordingLogger } from '../../../test/builders';
+import { eventually, insertRun, recordingLogger } from '../../../test/builders';
 import { backlog } from '../../../test/builders/backlog';
 import { makeRunExecutorSeams } from '../boot/runLiveComposition';
 import type { CliManagerEvents, CliSpawnOptions } from '../services/panels/cli/AbstractCliManager';
 import { SubstrateDispatchFacade } from '../services/substrateDispatchFacade';
-import { answerQuestion, insertQuestion } from './inbox/questionTable';
 import type { ProgrammaticRunContext } from './programmatic';
 import { RunExecutor, type RunExecutorDeps } from './runExecutor';
 import { RunQueueRegistry } from './runQueueRegistry';
@@ -297,34 +296,4 @@ test('what people have said to a run and about its steps outlives the program', 
   const { stepGuidance, userSkippedStepIds } = next.getOrCreateRunDirectives(runId);
   expect([...stepGuidance]).toEqual([['build', 'use the old API']]);
   expect([...userSkippedStepIds]).toEqual(['build']);
-});
-
-test('an agent that was cut off before it heard an answer hears it when it goes on, and only then', async () => {
-  const { db, executor, lanes, runId } = driving({ claude_session_id: 'conversation' });
-  const speak = () =>
-    insertRow(db, 'raw_events', { run_id: runId, event_type: 'assistant', payload_json: '{}' });
-  const answered = (question: string, answer: string) => {
-    insertQuestion(db, { id: question, runId, toolUseId: 't', questions: [], now: '2027-01-01' });
-    answerQuestion(
-      db,
-      { id: question, runId },
-      JSON.stringify({ answers: { [question]: answer } }),
-      '2027-01-01',
-    );
-  };
-  answered('Colour?', 'Red');
-  speak();
-  answered('Approve the idea?', 'Approve');
-  answered('Which token?', '[redacted]');
-  const prompts: string[] = [];
-  for (let start = 0; start < 3; start++) {
-    executor.setPendingResume(runId);
-    const turn = executor.execute(runId);
-    prompts.push(lanes.spawns.at(-1)!.prompt);
-    if (start === 1) speak();
-    lanes.end();
-    await turn;
-  }
-  const told = expect.stringContaining('answered:\n\nApprove the idea?\nApprove\n\nYour work');
-  expect(prompts).toEqual([told, told, expect.stringMatching(/^Your work/)]);
 });

@@ -8,7 +8,6 @@ import type { CliSpawnOptions, CliTurnEvent } from '../services/panels/cli/cliCo
 import type { SubstrateDispatchFacade } from '../services/substrateDispatchFacade';
 import { errorMessage } from '../utils/errorMessage';
 import { AgentInvocationStore } from './agentInvocationStore';
-import { unheardAnswers } from './inbox/questionTable';
 import { type ProgrammaticRunner, type RunDirectives, type StepStatus } from './programmatic';
 import { MonitorRegistry } from './programmatic/monitor/monitorRegistry';
 import { NextTurns } from './runs/nextTurns';
@@ -258,7 +257,7 @@ export class RunExecutor {
     const { prompt, systemPromptAppend, hidePromptFromTranscript, isResumed } = composeTurnPrompt(
       run,
       workflow,
-      { ...this.next.of(run.id), answers: db && unheardAnswers(db, run.id) },
+      this.next.of(run.id),
       this.deps,
     );
     if (run.substrate === 'interactive') this.followTerminal(run.id, execution);

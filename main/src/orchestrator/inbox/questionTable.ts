@@ -21,23 +21,25 @@ import { isRejection, REDACTED } from './questionAnswers';
 export interface NewQuestion {
   id: string;
   runId: string;
+  /** See askers.ts. Null when it is not known, and then everybody in the run may have asked. */
+  asker: string | null;
   toolUseId: string;
   questions: QuestionPayload[];
   now: string;
 }
 
-const insert = statement<string[]>(`
-  INSERT INTO questions (id, run_id, tool_use_id, questions_json, status, created_at)
-  VALUES (?, ?, ?, ?, 'pending', ?)`);
+const insert = statement<(string | null)[]>(`
+  INSERT INTO questions (id, run_id, asker, tool_use_id, questions_json, status, created_at)
+  VALUES (?, ?, ?, ?, ?, 'pending', ?)`);
 
 /** With its item in the inbox, whose id it answers. */
 export function insertQuestion(db: DatabaseLike, question: NewQuestion): string | null {
-  const { id, runId, toolUseId, questions, now } = question;
-  insert(db).run(id, runId, toolUseId, JSON.stringify(questions), now);
+  const { id, runId, asker, toolUseId, questions, now } = question;
+  insert(db).run(id, runId, asker, toolUseId, JSON.stringify(questions), now);
   const payload: DecisionPayload = { kind: 'decision', gate: 'ask-user-question', questionId: id };
   const title = questions[0]?.question ?? 'The agent has a question';
   const body = describeOptions(questions);
-  return coWriteDecisionReviewItem(db, { runId, title, body, source: QUESTION_SOURCE, payload, now });
+  return coWriteDecisionReviewItem(db, { runId, asker, title, body, source: QUESTION_SOURCE, payload, now });
 }
 
 function describeOptions(questions: QuestionPayload[]): string | null {
@@ -86,8 +88,8 @@ export function answerQuestion(
 
 /** Its agent has died, and the next one was told the answer. Nobody is asked any more. */
 export function insertAnswered(db: DatabaseLike, question: NewQuestion, answerJson: string): void {
-  const { id, runId, toolUseId, questions, now } = question;
-  insert(db).run(id, runId, toolUseId, JSON.stringify(questions), now);
+  const { id, runId, asker, toolUseId, questions, now } = question;
+  insert(db).run(id, runId, asker, toolUseId, JSON.stringify(questions), now);
   settle(db).run({ id, status: 'answered', answer: answerJson, at: now });
 }
 
@@ -117,28 +119,35 @@ export const answersUnderWay = statement<[], AnswerUnderWay>(`
   SELECT id, run_id AS runId, step_id AS stepId, answer_json AS answerJson, answered_at AS answeredAt FROM questions
   WHERE is_under_way = 1 ORDER BY answered_at, id`);
 
+interface Asker {
+  runId: string;
+  spawnKey: string;
+}
+const IS_OF_ASKER = 'run_id = @runId AND (asker IS NULL OR asker = @spawnKey)';
+
 const latestWords = (type: string) =>
   `coalesce((SELECT MAX(id) FROM raw_events WHERE event_type = '${type}' AND run_id = @runId), 0)`;
-const unheard = statement<[{ runId: string }], { answerJson: string }>(`
+const unheard = statement<[Asker], { answerJson: string }>(`
   SELECT answer_json AS answerJson FROM questions
-  WHERE run_id = @runId AND status = 'answered'
+  WHERE ${IS_OF_ASKER} AND status = 'answered'
     AND after_event >= max(${latestWords('assistant')}, ${latestWords('agent_assistant')})
   ORDER BY answered_at, id`);
 
 /** For an agent that was cut off before it could go on with what a person had answered. Empty for nothing. */
-export function unheardAnswers(db: DatabaseLike, runId: string): string {
-  const answers = tellAnswers(unheard(db).all({ runId }));
+export function unheardAnswers(db: DatabaseLike, { runId, spawnKey }: Asker): string {
+  const answers = tellAnswers(unheard(db).all({ runId, spawnKey }));
   return answers && `What you had asked was answered:\n\n${answers}`;
 }
 
-const atCurrentStep = statement<[runId: string], { answerJson: string }>(`
-  SELECT answer_json AS answerJson FROM questions JOIN workflow_runs run ON run.id = questions.run_id
-  WHERE run.id = ? AND questions.status = 'answered' AND questions.step_id = run.current_step_id
-  ORDER BY answered_at, questions.id`);
+const atCurrentStep = statement<[Asker], { answerJson: string }>(`
+  SELECT answer_json AS answerJson FROM questions
+  WHERE ${IS_OF_ASKER} AND status = 'answered'
+    AND step_id = (SELECT current_step_id FROM workflow_runs WHERE id = @runId)
+  ORDER BY answered_at, id`);
 
 /** For a step that begins again with a fresh agent, which would ask the same once more. Empty for nothing. */
-export function answersAtCurrentStep(db: DatabaseLike, runId: string): string {
-  return tellAnswers(atCurrentStep(db).all(runId));
+export function answersAtCurrentStep(db: DatabaseLike, { runId, spawnKey }: Asker): string {
+  return tellAnswers(atCurrentStep(db).all({ runId, spawnKey }));
 }
 
 const forget = statement<[runId: string, stepIds: string]>(`

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { registerAgentTool } from '../mcpServer/toolRegistry';
 import { QuestionRouter } from '../questionRouter';
+import { sourceOfAsk } from './askers';
 
 const question = z.object({
   question: z.string().min(1),
@@ -29,10 +30,10 @@ export function registerQuestionTool(): void {
       'Ask the user and wait for the answer, however long that takes. Put together what belongs together, and ' +
       'offer options where there are some. The answers stand under the words of your questions.',
     input: z.object({ questions: z.array(question).min(1).max(4) }),
-    handler: async ({ questions }, { runId }, signal) => {
+    handler: async ({ questions }, { runId, spawnKey = '' }, signal) => {
       const router = QuestionRouter.getInstance();
       const callId = randomUUID();
-      const source = `question:${callId}`; // so that whoever gives up takes back only this
+      const source = sourceOfAsk(spawnKey, callId); // so that whoever gives up takes back only this
       signal.addEventListener('abort', () => router.clearPendingForSource(runId, source), { once: true });
       const payload = questions.map(({ multi_select: multiSelect, ...rest }) => ({ ...rest, multiSelect }));
       return router.requestQuestion(runId, callId, payload, () => {}, source);

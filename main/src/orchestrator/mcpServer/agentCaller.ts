@@ -10,6 +10,8 @@ export type AgentCaller = RunCaller | AssistantCaller;
 export interface RunCaller {
   kind: Exclude<AgentCallerKind, 'assistant'>;
   runId: string;
+  /** Tells the agent from others of its run, where it says so itself. */
+  spawnKey?: string;
   /** We walk the steps of the run ourselves, and the agent does the work of one. */
   programmatic: boolean;
   projectId: number;
@@ -26,6 +28,7 @@ export interface RunCaller {
 export interface AssistantCaller {
   kind: 'assistant';
   runId: string;
+  spawnKey?: string;
   programmatic: false;
   projectId: null;
   sessionId: null;

@@ -21,6 +21,8 @@ export interface RequestFrame {
   token: unknown;
   /** The program that the agent runs in. */
   client: string;
+  /** Tells the agent from others of its run. */
+  spawnKey: string;
   /** Everything else on the line. */
   fields: Record<string, unknown>;
 }
@@ -38,13 +40,14 @@ export type AnswerFrame = { type: 'mcp-query-response'; requestId: string } & Re
 export function parseRequest(line: string): RequestFrame | undefined {
   const frame = parsedJson(line);
   if (!isRecord(frame)) return undefined;
-  const { type, requestId, runId, token, client, ...fields } = frame;
+  const { type, requestId, runId, token, client, spawnKey, ...fields } = frame;
   return {
     type: text(type),
     requestId: text(requestId),
     runId: text(runId),
     token,
     client: text(client),
+    spawnKey: text(spawnKey),
     fields,
   };
 }
@@ -71,7 +74,7 @@ export function toolNameOf(requestType: string): string {
   return requestType.replace(/^mcp-/, 'halvoran_').replaceAll('-', '_');
 }
 
-const KEYS_OF_THE_FRAME = new Set(['type', 'requestId', 'runId', 'token', 'client']);
+const KEYS_OF_THE_FRAME = new Set(['type', 'requestId', 'runId', 'token', 'client', 'spawnKey']);
 
 /**
  * The key under which an argument travels: `task_type` as `taskType`. One that would be taken for a part of the

@@ -8,6 +8,7 @@ import type { DatabaseLike, LoggerLike } from '../../../../shared/types/seams';
 import { isRecord } from '../../../../shared/utils/isRecord';
 import { errorMessage } from '../../utils/errorMessage';
 import { ApprovalRouter } from '../approvalRouter';
+import { sourceOfAsk } from '../inbox/askers';
 import {
   isAcceptEditsAutoApprovable,
   type PreToolUseHookAnswer,
@@ -28,6 +29,7 @@ export interface ShellApprovalDeps {
 
 interface ToolCall {
   runId: string;
+  spawnKey: string;
   toolName: string;
   toolInput: Record<string, unknown>;
   workplace: Workplace | undefined;
@@ -43,7 +45,7 @@ export interface ShellVerdict {
 /** Never fails: what cannot be decided is denied. Null leaves the decision to the agent. */
 export async function interactiveShellHookHandler(
   deps: ShellApprovalDeps,
-  { runId, client, fields }: RequestFrame,
+  { runId, client, spawnKey, fields }: RequestFrame,
   signal: AbortSignal,
 ): Promise<ShellVerdict | null> {
   try {
@@ -54,7 +56,7 @@ export async function interactiveShellHookHandler(
     const workplace = worktreePath
       ? { worktreePath, cwd: typeof cwd === 'string' ? cwd : undefined }
       : undefined;
-    const call = { runId, toolName, toolInput, workplace };
+    const call = { runId, spawnKey, toolName, toolInput, workplace };
     if (editsOwnFiles(toolName, toolInput, workplace)) throw new Error(OWN_FILE_REASON);
     if (ownFilesOnly === true) return null;
     // `asked`: the gate has judged by the same rules already.
@@ -84,11 +86,11 @@ function isAllowedUnasked(deps: ShellApprovalDeps, call: ToolCall, isJudged: boo
 
 async function askPerson(
   { logger }: ShellApprovalDeps,
-  { runId, toolName, toolInput }: ToolCall,
+  { runId, spawnKey, toolName, toolInput }: ToolCall,
   client: string,
   signal: AbortSignal,
 ): Promise<ShellVerdict> {
-  const source = `socket-${randomUUID()}`; // agents of one run share everything but this
+  const source = sourceOfAsk(spawnKey, randomUUID()); // only this call is taken back by its end
   const hangUp = () => {
     const router = ApprovalRouter.getInstance();
     if (client === CLAUDE_HOOK_CLIENT) router.abandonPendingForRun(runId, source);

@@ -51,6 +51,7 @@ test('the caller follows from its run, whatever the call says', async () => {
     workflowName: 'planner',
     actor: 'agent:planner',
     maxAnswer: 45_000,
+    spawnKey: '',
   });
   const steps = {
     execution_model: 'programmatic',
@@ -61,6 +62,7 @@ test('the caller follows from its run, whatever the call says', async () => {
     programmatic: true,
     actor: 'agent:implement',
     maxAnswer: 10_000,
+    spawnKey: '',
   });
   expect(await callerOf(insertRun(db, { ...steps, current_step_id: 'gate' }))).toMatchObject({
     actor: 'agent:sprint',

@@ -31,7 +31,7 @@ export function listTools(db: DatabaseLike, { runId, client }: RequestFrame): Li
 
 export async function callTool(
   db: DatabaseLike,
-  { type, runId, client, fields }: RequestFrame,
+  { type, runId, client, spawnKey, fields }: RequestFrame,
   signal: AbortSignal,
 ): Promise<unknown> {
   const { caller, runStatus } = requireCaller(db, runId, client);
@@ -44,7 +44,7 @@ export async function callTool(
     const reason = `This run is ${runStatus}, so nothing more can be changed for it. End your work.`;
     throw new ToolRefusal('run_not_active', reason);
   }
-  return tool.handler(parseArguments(tool, fields), caller, signal);
+  return tool.handler(parseArguments(tool, fields), { ...caller, spawnKey }, signal);
 }
 
 function requireCaller(db: DatabaseLike, runId: string, client: string) {

@@ -29,6 +29,7 @@ export function readStepGrounding(
   taskId: string | undefined,
 ): Partial<StepPromptInput> {
   const run = attempt(() => runFacts(db).get(runId));
+  const asker = { runId, spawnKey: taskId ? `${runId}:${taskId}` : runId };
   return {
     seedPrompt: run?.seedPrompt ?? undefined,
     selectedFindings: attempt(() => renderFindingsOf(db, run?.seedFindingIds)),
@@ -36,7 +37,7 @@ export function readStepGrounding(
     projectBrief: readProjectBriefMarkdown(db, runId),
     designSurfaces: composeDesignSurfaces(db, runId, taskId),
     ideaDecisions: readIdeaDecisions(db, runId),
-    earlierAnswers: attempt(() => answersAtCurrentStep(db, runId)),
+    earlierAnswers: attempt(() => answersAtCurrentStep(db, asker)),
     recommendations: readArtifactMarkdown(db, runId, 'compound-recommendations'),
     runbookProposal: readRunbookProposalMarkdown(db, runId),
     approveRunbookResolution: readApproveRunbookResolution(db, runId),

@@ -15,8 +15,6 @@ export interface StagedTurn {
   /** Wins over `isResume`: a person's own words say best how to go on. */
   nudge?: { text: string; isHidden: boolean };
   isResume?: boolean;
-  /** What a person has answered the agent, which was cut off before it heard that. */
-  answers?: string;
 }
 
 /** The run's seeds. Whatever cannot be read is left out. */
@@ -40,12 +38,12 @@ export interface TurnPrompt extends WorkflowPrompt {
 export function composeTurnPrompt(
   run: WorkflowRunRow,
   workflow: Workflow,
-  { nudge, isResume, answers }: StagedTurn,
+  { nudge, isResume }: StagedTurn,
   deps: TurnPromptDeps,
 ): TurnPrompt {
   if (nudge || isResume) {
     return {
-      prompt: paragraphs(answers, nudge ? nudge.text : RESUME_CONTINUE_PROMPT),
+      prompt: nudge ? nudge.text : RESUME_CONTINUE_PROMPT,
       systemPromptAppend: appendOf(run, workflow, deps),
       hidePromptFromTranscript: nudge ? nudge.isHidden : true,
       isResumed: true,

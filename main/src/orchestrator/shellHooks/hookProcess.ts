@@ -2,7 +2,7 @@
 import { text } from 'node:stream/consumers';
 import { isRecord } from '../../../../shared/utils/isRecord';
 import { parsedJson } from '../../../../shared/utils/parsedJson';
-import { ToolSocket } from '../mcpServer/bridge/toolSocket';
+import { identityFrom, ToolSocket } from '../mcpServer/bridge/toolSocket';
 import { CLAUDE_HOOK_CLIENT, type RequestOutcome } from '../mcpServer/frames';
 import { PANEL_ID_ENV } from './environment';
 
@@ -14,14 +14,8 @@ export async function readHookInput(): Promise<Record<string, unknown>> {
 
 /** Speaks to the program that has started the agent. Its answer may take as long as a person does. */
 export function askProgram(type: string, fields: Record<string, unknown>): Promise<RequestOutcome> {
-  const {
-    HALVORAN_ORCH_SOCKET: socketPath = '',
-    HALVORAN_RUN_ID: runId = '',
-    HALVORAN_ORCH_TOKEN: token = '',
-    [PANEL_ID_ENV]: panelId,
-  } = process.env;
-  const socket = new ToolSocket({ socketPath, runId, token });
-  return socket.request(type, CLAUDE_HOOK_CLIENT, { ...fields, panelId });
+  const socket = new ToolSocket(identityFrom(process.env));
+  return socket.request(type, CLAUDE_HOOK_CLIENT, { ...fields, panelId: process.env[PANEL_ID_ENV] });
 }
 
 /** For hooks that only tell something. Whether anybody hears it must not trouble the agent. */

@@ -5,17 +5,12 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { LIST_TOOLS_REQUEST, type RequestOutcome, requestTypeOf, toWire } from '../frames';
 import { ToolProtocol } from './toolProtocol';
-import { ToolSocket } from './toolSocket';
+import { identityFrom, ToolSocket } from './toolSocket';
 
 const LIST_RETRY_MS = 3_000;
 const LIST_RETRY_PAUSE_MS = 100;
 
-const {
-  HALVORAN_ORCH_SOCKET: socketPath = '',
-  HALVORAN_RUN_ID: runId = '',
-  HALVORAN_ORCH_TOKEN: token = '',
-} = process.env;
-const socket = new ToolSocket({ socketPath, runId, token });
+const socket = new ToolSocket(identityFrom(process.env));
 
 const protocol = new ToolProtocol(process.stdout, {
   async list() {

@@ -6,6 +6,22 @@ export interface ToolSocketIdentity {
   socketPath: string;
   runId: string;
   token: string;
+  spawnKey: string;
+}
+
+/** What an agent's processes are started with, so that they can speak for it. */
+export const IDENTITY_VARIABLES = [
+  'HALVORAN_ORCH_SOCKET',
+  'HALVORAN_RUN_ID',
+  'HALVORAN_ORCH_TOKEN',
+  'HALVORAN_SPAWN_KEY',
+] as const;
+
+export function identityFrom(env: NodeJS.ProcessEnv): ToolSocketIdentity {
+  const [socketPath = '', runId = '', token = '', spawnKey = ''] = IDENTITY_VARIABLES.map(
+    (name) => env[name],
+  );
+  return { socketPath, runId, token, spawnKey };
 }
 
 const UNREACHABLE: RequestOutcome = {
@@ -71,8 +87,8 @@ export class ToolSocket {
   private send(socket: Socket, type: string, client: string, fields: Record<string, unknown>): string {
     this.lastRequest += 1;
     const requestId = String(this.lastRequest);
-    const { runId, token } = this.identity;
-    socket.write(toLine({ ...fields, type, requestId, runId, token, client }));
+    const { runId, token, spawnKey } = this.identity;
+    socket.write(toLine({ ...fields, type, requestId, runId, token, client, spawnKey }));
     return requestId;
   }
 

@@ -17,7 +17,7 @@ import type {
   CliProcessEntry,
   CliSpawnOutcome,
 } from '../cli/AbstractCliManager';
-import { withEarlierTalk } from '../cli/earlierTalk';
+import { messageFor } from '../cli/earlierTalk';
 import { endedEarly } from '../cli/failureTexts';
 import type { OptionsFingerprint } from '../cli/optionsFingerprint';
 import { type EndOfRest, PREPARED_REST_MS, RestingProcesses } from '../cli/restingProcesses';
@@ -144,7 +144,7 @@ export class AgentTurns {
     const { turn, outcome } = createTurn(spawn, 'warm');
     const { messageId: id } = turn;
     // The agent reads the message only after this function has returned.
-    if (!run.input?.push(promptFor(run, spawn), { id, images: spawn.images })) return null;
+    if (!run.input?.push(this.messageFor(run, spawn), { id, images: spawn.images })) return null;
     this.beginTurn(run, turn);
     return { outcome };
   }
@@ -224,12 +224,16 @@ export class AgentTurns {
       this.deps.tell('output', { panelId, sessionId, type: 'json', data, timestamp: new Date() });
   }
 
+  private messageFor({ identity, conversationId, options }: SdkRun, spawn: ClaudeSpawnOptions): string {
+    return messageFor(this.deps.db, identity, spawn, Boolean(conversationId || options.resume));
+  }
+
   private openInput(run: SdkRun, turn: Turn): void {
     // A new one for each attempt: in the same conversation the agent takes no message twice.
     turn.messageId = randomUUID();
     const isWarm = isWarmSdkEnabled() && !turn.spawn.endsWithTurn;
     const create = isWarm ? createPersistentPromptInput : createStreamingPromptInput;
-    run.input = create(promptFor(run, turn.spawn), turn.spawn.images, turn.messageId);
+    run.input = create(this.messageFor(run, turn.spawn), turn.spawn.images, turn.messageId);
     run.fingerprint = isWarm ? this.deps.fingerprint(run.options, run.identity.runId) : null;
   }
 
@@ -505,12 +509,6 @@ function inPlainWords(error: unknown): unknown {
   if (!end) return error;
   const lastWords = message.slice(end.length).replace(/^\. stderr: /, '');
   return new Error(endedEarly('Claude', lastWords), { cause: error });
-}
-
-/** An agent that remembers nothing of the conversation is told what was said. */
-function promptFor({ conversationId, options }: SdkRun, spawn: ClaudeSpawnOptions): string {
-  const prompt = conversationId || options.resume ? spawn.prompt : withEarlierTalk(spawn);
-  return spawn.answers ? `${spawn.answers}\n\n${prompt}` : prompt;
 }
 
 /** The process had ended already when it was given the turn. */

@@ -4,7 +4,6 @@ import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams
 import { isRecord } from '../../../../../shared/utils/isRecord';
 import { managedTestConcurrencyEnv } from '../../../../../shared/utils/testConcurrency';
 import { reviveQuickRunToRunning } from '../../../orchestrator/chatSentinelProvider';
-import { unheardAnswers } from '../../../orchestrator/inbox/questionTable';
 import { readInstalledPluginIds } from '../../../orchestrator/integrations/claudePlugins';
 import { loadMergedPermissionRules, type PermissionRuleSet } from '../../../orchestrator/permissionRules';
 import { detectClaudeBinary } from '../../../utils/claudeDetection';
@@ -642,8 +641,7 @@ export class ClaudeCodeManager
   private async spawnChat(spawn: ClaudeSpawnOptions): Promise<void> {
     const { sessionId, permissionMode } = spawn;
     const agentPermissionMode = this.resolveSessionAgentPermissionMode(sessionId, permissionMode);
-    const answers = unheardAnswers(this.db, this.identify(spawn).runId);
-    await this.spawnCliProcess({ ...spawn, agentPermissionMode, answers });
+    await this.spawnCliProcess({ ...spawn, agentPermissionMode });
   }
 
   getCliToolName(): string {

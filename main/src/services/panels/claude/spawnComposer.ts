@@ -8,7 +8,7 @@ import { orchTokenEnv } from '../../../orchestrator/orchTokenRegistry';
 import { errorMessage } from '../../../utils/errorMessage';
 import { findScriptRuntimeExecutable, runAsScriptRuntimeGuardEnv } from '../../../utils/scriptRuntime';
 import { getShellPath } from '../../../utils/shellPath';
-import { type Environment, stampSpawnMarker } from '../../../utils/spawnMarker';
+import { type Environment, SPAWN_MARKER_KEY_ENV, stampSpawnMarker } from '../../../utils/spawnMarker';
 import type { CliSpawnOptions } from '../cli/AbstractCliManager';
 import { fingerprintOf, type OptionsFingerprint } from '../cli/optionsFingerprint';
 import { agentSearchPath } from '../cli/spawnPath';
@@ -62,7 +62,10 @@ export class SpawnComposer {
     });
   }
 
-  async composeMcpServers(spawn: CliSpawnOptions, { sessionId, runId }: SpawnIdentity): Promise<McpServers> {
+  async composeMcpServers(
+    spawn: CliSpawnOptions,
+    { sessionId, runId, spawnKey }: SpawnIdentity,
+  ): Promise<McpServers> {
     const { settings, collaborators } = this.deps;
     const servers = spawn.isolation ? {} : settings.userMcpServers(settings.hostSessionOf(sessionId, runId));
     const script = collaborators.toolServerScript();
@@ -70,6 +73,7 @@ export class SpawnComposer {
     const interpreter = await this.scriptRuntime();
     const env = {
       HALVORAN_RUN_ID: runId,
+      [SPAWN_MARKER_KEY_ENV]: spawnKey,
       HALVORAN_ORCH_SOCKET: this.orchSocketPath,
       ...orchTokenEnv(runId),
       ...(spawn.mcpScope ? { HALVORAN_MCP_SCOPE: spawn.mcpScope } : {}),

@@ -33,8 +33,6 @@ export interface CliSpawnOptions {
   resumeSessionId?: string;
   /** What was said in the chat, for an agent that has no conversation to go on with. */
   history?: readonly string[];
-  /** To what Claude had asked when it was cut off. It takes its question for turned down unless it hears them. */
-  answers?: string;
   /** Goes on with the latest conversation of the worktree, where a terminal agent can. */
   isContinue?: boolean;
   systemPromptAppend?: string;

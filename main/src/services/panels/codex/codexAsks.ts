@@ -1,5 +1,6 @@
 import type { PermissionMode } from '../../../../../shared/types/permissionMode';
 import type { LoggerLike } from '../../../../../shared/types/seams';
+import { sourceOfAsk } from '../../../orchestrator/inbox/askers';
 import { isLocalOnlyGitWriteCommand, runsOwnPrograms } from '../../../orchestrator/inbox/localGitCommands';
 import { isToolAllowed, loadMergedPermissionRules } from '../../../orchestrator/permissionRules';
 import type { ChildIdentity } from '../cli/warmChildren';
@@ -36,7 +37,7 @@ export class CodexAsks {
   ) {
     const { runId, spawnKey } = identity;
     const onError = (message: string) => logger.warn(`[CodexSdkManager] ${message}`);
-    const common = { runId, source: `${CODEX_APP_SERVER_APPROVAL_SOURCE}:${spawnKey}`, onError };
+    const common = { runId, source: sourceOfAsk(spawnKey, CODEX_APP_SERVER_APPROVAL_SOURCE), onError };
     this.approvals = new CodexAppServerApprovalBridge({
       ...common,
       approvalRouter,

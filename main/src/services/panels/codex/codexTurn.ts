@@ -14,7 +14,7 @@ import { AgentInvocationStore } from '../../../orchestrator/agentInvocationStore
 import { errorMessage } from '../../../utils/errorMessage';
 import { displayAgentModelSelection } from '../agentModelContext';
 import type { AgentEventsSink, CliSpawnOutcome } from '../cli/AbstractCliManager';
-import { withEarlierTalk } from '../cli/earlierTalk';
+import { messageFor } from '../cli/earlierTalk';
 import { endedEarly } from '../cli/failureTexts';
 import { speakerOf } from '../cli/turnLaneManager';
 import { AppServerEndedError, AppServerExitedError } from './appServer/errors';
@@ -175,7 +175,7 @@ export class CodexTurn implements BoundTurn {
     this.owner = owner;
     entry.usage.bindOwner(owner);
     const { turnId } = await entry.session.startTurn(
-      isNew ? withEarlierTalk(options) : options.prompt,
+      messageFor(this.deps.db, identity, options, !isNew),
       buildCodexAppServerTurnOptions(spawn),
     );
     owner.codexTurnId = turnId;

@@ -84,7 +84,7 @@ export class OmpSession implements TurnLaneChild {
     const respond = this.client.sendUiResponse.bind(this.client);
     this.questions = new OmpQuestionBridge({
       getRunId: () => identity.runId,
-      source: `OmpSdkManager:${identity.spawnKey}`,
+      source: identity.spawnKey,
       getQuestionRouter,
       respond,
       onError: (error) => {

@@ -5,7 +5,7 @@ import { errorMessage } from '../../../utils/errorMessage';
 import { within } from '../../../utils/within';
 import { displayAgentModelSelection } from '../agentModelContext';
 import type { CliSpawnOutcome } from '../cli/AbstractCliManager';
-import { withEarlierTalk } from '../cli/earlierTalk';
+import { messageFor } from '../cli/earlierTalk';
 import type { LaneTurn } from '../cli/turnLaneManager';
 import { TurnTranscript } from '../cli/turnTranscript';
 import type { BoundTurn, OmpSession } from './ompSession';
@@ -90,7 +90,7 @@ export class OmpTurn implements LaneTurn, BoundTurn {
 
   private async converse(): Promise<CliSpawnOutcome | void> {
     const { session, spawn } = this;
-    const { mode: permission_mode, options } = spawn;
+    const { mode: permission_mode, options, identity } = spawn;
     this.transcript.announce({ command: 'omp --mode rpc-ui', model: this.model, permission_mode });
     const captureConversation = this.transcript.recordInvocation();
     const isNew = !session.hasStarted;
@@ -100,8 +100,8 @@ export class OmpTurn implements LaneTurn, BoundTurn {
     if (isNew) this.introduce();
     if (session.sessionFile) captureConversation(session.sessionFile);
     this.projector = this.createProjector();
-    const prompt = isNew && !session.remembers ? withEarlierTalk(options) : options.prompt;
-    const outcome = await this.runTurnWithTimeout(prompt);
+    const message = messageFor(this.deps.db, identity, options, !isNew || session.remembers);
+    const outcome = await this.runTurnWithTimeout(message);
     if (this.isStopped) return undefined;
     if (outcome.completion === 'agent_end' && (this.causeOfEnd || turnFailed(outcome.agentEnd))) {
       throw new Error(failureTextIn(outcome.agentEnd) ?? 'OMP ended the turn without saying why');

@@ -24,6 +24,7 @@ test('OMP finds our tools beside the user’s own, no secret in them, and git se
         HALVORAN_RUN_ID: 'HALVORAN_RUN_ID',
         HALVORAN_ORCH_SOCKET: 'HALVORAN_ORCH_SOCKET',
         HALVORAN_ORCH_TOKEN: 'HALVORAN_ORCH_TOKEN',
+        HALVORAN_SPAWN_KEY: 'HALVORAN_SPAWN_KEY',
       },
       timeout: 0,
     },

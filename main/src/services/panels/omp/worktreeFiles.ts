@@ -9,6 +9,7 @@ import type { LoggerLike } from '../../../../../shared/types/seams';
 import { isRecord } from '../../../../../shared/utils/isRecord';
 import { parsedJson } from '../../../../../shared/utils/parsedJson';
 import type { EffectiveAgent } from '../../../orchestrator/agents';
+import { IDENTITY_VARIABLES } from '../../../orchestrator/mcpServer/bridge/toolSocket';
 import { errorMessage } from '../../../utils/errorMessage';
 import { replaceSharedFile } from '../../../utils/replaceFile';
 import { resolveWithinRoot } from '../../../utils/resolveWithinRoot';
@@ -26,15 +27,13 @@ interface Place {
   logger: LoggerLike;
 }
 
-/** OMP replaces the name of a variable by its value, so that no secret lies in the file. */
-const OWN_VARIABLES = ['HALVORAN_RUN_ID', 'HALVORAN_ORCH_SOCKET', 'HALVORAN_ORCH_TOKEN'];
-
 export function buildOmpHalvoranMcpServerEntry({ nodeExecutablePath, bridgeScriptPath }: OmpToolServer) {
   return {
     command: nodeExecutablePath,
     args: [bridgeScriptPath],
     env: {
-      ...Object.fromEntries(OWN_VARIABLES.map((name) => [name, name])),
+      // OMP replaces the name of a variable by its value, so that no secret lies in the file.
+      ...Object.fromEntries(IDENTITY_VARIABLES.map((name) => [name, name])),
       ...runAsScriptRuntimeGuardEnv(nodeExecutablePath),
     },
     timeout: 0, // a person may answer a call

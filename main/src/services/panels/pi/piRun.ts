@@ -134,7 +134,7 @@ export class PiProcess implements TurnLaneChild {
   }
 
   /** Resolves with the exit code once everything was read. */
-  run(onEvent: (event: OmpEvent) => void): Promise<number | null> {
+  run(message: string, onEvent: (event: OmpEvent) => void): Promise<number | null> {
     const args = buildPiArguments(this.spawn);
     assertPiRequiredSpawnFlags(args);
     const child = startProcess(this.spawn.executablePath, args, {
@@ -147,7 +147,7 @@ export class PiProcess implements TurnLaneChild {
     this.child = child;
     child.stderr.setEncoding('utf8').on('data', (text: string) => this.standardError.append(text));
     child.stdin.on('error', () => {}); // it has ended, and its exit says why
-    child.stdin.end(this.spawn.options.prompt); // as an argument "@name" would mean a file
+    child.stdin.end(message); // as an argument "@name" would mean a file
     return new Promise((resolve, reject) => {
       child.once('error', reject);
       child.once('close', (code, signal) =>

@@ -2,6 +2,7 @@ import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams
 import { errorMessage } from '../../../utils/errorMessage';
 import { displayAgentModelSelection } from '../agentModelContext';
 import type { CliSpawnOutcome } from '../cli/AbstractCliManager';
+import { messageFor } from '../cli/earlierTalk';
 import type { LaneTurn } from '../cli/turnLaneManager';
 import { TurnTranscript } from '../cli/turnTranscript';
 import {
@@ -30,7 +31,7 @@ export class PiTurn implements LaneTurn {
   constructor(
     private readonly spawn: PiSpawn,
     private readonly agent: PiProcess,
-    deps: { db: DatabaseLike; onOutput: (data: unknown) => void; logger: LoggerLike },
+    private readonly deps: { db: DatabaseLike; onOutput: (data: unknown) => void; logger: LoggerLike },
   ) {
     const { identity, options } = spawn;
     this.transcript = new TurnTranscript({ ...deps, source: PI_EVENT_SOURCE, identity, options });
@@ -50,7 +51,10 @@ export class PiTurn implements LaneTurn {
       transcript.announce({ ...common, command: 'pi --mode json' });
       transcript.recordInvocation()(agent.conversationId);
       transcript.introduce({ ...common, external_session_id: agent.conversationId, mcp_servers: [] });
-      const exitCode = await agent.run((event) => this.follow(event));
+      const { identity, options } = spawn;
+      const isFirst = options.agentInvocationStepId !== undefined; // each step begins a conversation of its own
+      const message = messageFor(this.deps.db, identity, options, !isFirst);
+      const exitCode = await agent.run(message, (event) => this.follow(event));
       if (this.isStopped) return undefined;
       const resultText = this.answerAfter(exitCode);
       this.conclude({ answer: resultText });

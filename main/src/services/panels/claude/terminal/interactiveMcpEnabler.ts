@@ -2,7 +2,7 @@ import { mkdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { HALVORAN_MCP_SERVER_NAME } from '../../../../../../shared/agents/agentToolNames';
 import type { LoggerLike } from '../../../../../../shared/types/seams';
-import { ORCH_TOKEN_ENV_VAR } from '../../../../orchestrator/orchTokenRegistry';
+import { IDENTITY_VARIABLES } from '../../../../orchestrator/mcpServer/bridge/toolSocket';
 import { getHalvoranSubdirectory } from '../../../../utils/halvoranDirectory';
 import { OWNER_ONLY_FOLDER } from '../../../../utils/ownerOnly';
 import { resolveWithinRoot } from '../../../../utils/resolveWithinRoot';
@@ -42,9 +42,8 @@ export class InteractiveMcpEnabler {
     if (!place.isInPlace) await this.ensureWorktreeExcludesConfig(place.worktreePath);
     const interpreter = await findScriptRuntimeExecutable();
     // The agent fills these in from its own environment, so that no secret stands in a file.
-    const identity = ['HALVORAN_RUN_ID', 'HALVORAN_ORCH_SOCKET', ORCH_TOKEN_ENV_VAR];
     const env = {
-      ...Object.fromEntries(identity.map((name) => [name, `\${${name}}`])),
+      ...Object.fromEntries(IDENTITY_VARIABLES.map((name) => [name, `\${${name}}`])),
       ...runAsScriptRuntimeGuardEnv(interpreter),
     };
     const mcpServers = { [HALVORAN_MCP_SERVER_NAME]: halvoranMcpServer({ interpreter, script, env }) };

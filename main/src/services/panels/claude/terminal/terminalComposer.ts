@@ -4,6 +4,7 @@ import { orchTokenEnv } from '../../../../orchestrator/orchTokenRegistry';
 import { PANEL_ID_ENV } from '../../../../orchestrator/shellHooks/environment';
 import { errorMessage } from '../../../../utils/errorMessage';
 import type { Environment } from '../../../../utils/spawnMarker';
+import { messageFor } from '../../cli/earlierTalk';
 import type { AgentSettings, ClaudeSessionRegistry } from '../agentSettings';
 import type { ClaudeCollaborators } from '../claudeCollaborators';
 import {
@@ -90,7 +91,9 @@ export class TerminalComposer {
       disallowedTools: options.disallowedTools ?? [],
       mcpConfigPath,
       systemPromptAppend: settings.systemPromptAppend(sessionId, briefing),
-      prompt: prompt && composePromptBody(db, runId, prompt, dispatch),
+      prompt:
+        prompt &&
+        composePromptBody(db, runId, messageFor(db, run, { prompt }, conversation.isResumed), dispatch),
     });
   }
 

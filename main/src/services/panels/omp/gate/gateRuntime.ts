@@ -4,7 +4,11 @@ import { isPermissionMode } from '../../../../../../shared/types/permissionMode'
 import { isRecord } from '../../../../../../shared/utils/isRecord';
 import { parsedJson } from '../../../../../../shared/utils/parsedJson';
 import { isLocalOnlyGitWriteCommand, runsOwnPrograms } from '../../../../orchestrator/inbox/localGitCommands';
-import { ToolSocket, type ToolSocketIdentity } from '../../../../orchestrator/mcpServer/bridge/toolSocket';
+import {
+  identityFrom,
+  ToolSocket,
+  type ToolSocketIdentity,
+} from '../../../../orchestrator/mcpServer/bridge/toolSocket';
 import { errorMessage } from '../../../../utils/errorMessage';
 import { setHalvoranDirectory } from '../../../../utils/halvoranDirectory';
 import type { ToolCall } from './editedFiles';
@@ -71,12 +75,12 @@ export function resolveGateRuntime(
   env: NodeJS.ProcessEnv,
   log: GateRuntime['log'],
 ): GateRuntime {
-  const { [ENV_RUN_ID]: runId = '', [ENV_ORCH_SOCKET]: socketPath, [ENV_ORCH_TOKEN]: token = '' } = env;
+  const identity = identityFrom(env);
   const config = parseGateConfig(env[ENV_GATE_CONFIG], log);
   if (config.dataFolder) setHalvoranDirectory(config.dataFolder);
   return {
-    ...{ client, config, runId, log },
-    identity: socketPath ? { socketPath, runId, token } : undefined,
+    ...{ client, config, runId: identity.runId, log },
+    identity: identity.socketPath ? identity : undefined,
     worktreePath: process.cwd(),
     shutdown: new AbortController(),
   };
