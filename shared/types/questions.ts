@@ -35,6 +35,8 @@ export type QuestionStatus = 'pending' | 'answered' | 'timed_out';
 export interface Question {
   id: string;
   runId: string;
+  /** On what the agent works that asks, where a run has several: "TASK-12". */
+  task?: string;
   /** Empty when the run is gone. */
   workflowName: string;
   toolUseId: string;

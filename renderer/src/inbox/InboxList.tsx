@@ -41,7 +41,7 @@ export function InboxList({ groups, currentId }: { groups: readonly InboxGroup[]
           ) : (
             <ItemRow
               item={row}
-              origin={originOf(row.run_id, placeOfItem(row))}
+              origin={originOf(row.run_id, placeOfItem(row), row.payload?.task)}
               isOpen={row.id === currentId}
             />
           )

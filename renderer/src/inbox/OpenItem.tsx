@@ -21,7 +21,7 @@ import { placeOfItem } from './place';
 
 /** The item that is read right now, with what one can say to it. */
 export function OpenItem({ item }: { item: ReviewItem }) {
-  const origin = useOrigins()(item.run_id, placeOfItem(item));
+  const origin = useOrigins()(item.run_id, placeOfItem(item), item.payload?.task);
   const ask = useAskOf(item);
   const isWaiting = item.status === 'pending';
   const isFinding = isWaiting && item.kind === 'finding' && !item.blocking;

@@ -48,7 +48,7 @@ function QuestionSource() {
   const asks = useMemo(
     () =>
       (data ?? []).flatMap((question) =>
-        questionAsks(question, originOf(question.runId, { view: 'inbox' }), answerQuestion),
+        questionAsks(question, originOf(question.runId, { view: 'inbox' }, question.task), answerQuestion),
       ),
     [data, originOf],
   );
@@ -70,7 +70,7 @@ function ItemSource({ projectId }: { projectId: number }) {
         const ofRun = notes?.get(item.run_id ?? '');
         const loose = item.run_id ? looseNotesOf(item.run_id) : undefined;
         const all = ofRun && loose ? { ...ofRun, loose } : ofRun;
-        return asksOf(item, originOf(item.run_id, placeOfItem(item)), all);
+        return asksOf(item, originOf(item.run_id, placeOfItem(item), item.payload?.task), all);
       }),
     [data, originOf, notes, looseNotesOf],
   );

@@ -10,9 +10,12 @@ import { sessionsQuery } from '../../sessions/sessionStore';
 import { CHAT_TAB } from '../../sessions/useChats';
 import type { AskOrigin } from './origin';
 
-type OriginOf = (runId: string | null, otherwise: Place) => AskOrigin;
+type OriginOf = (runId: string | null, otherwise: Place, task?: unknown) => AskOrigin;
 
-/** Finds whose work waits. `otherwise` is where an ask can be read that belongs to no session. */
+/**
+ * Finds whose work waits. `otherwise` is where an ask can be read that belongs to no session, and `task` what its agent
+ * works on beside others of the same run.
+ */
 export function useOrigins(): OriginOf {
   const usualMode = useSettings()?.defaultAgentPermissionMode ?? 'default';
   const select = useCallback(
@@ -21,7 +24,11 @@ export function useOrigins(): OriginOf {
   );
   const { data: origins } = useQuery({ ...sessionsQuery, enabled: false, select });
   return useCallback(
-    (runId, place) => (runId && origins?.[runId]) || { place, title: 'Outside a session', asker: 'Halvoran' },
+    (runId, place, task) => {
+      const origin = runId ? origins?.[runId] : undefined;
+      if (!origin) return { place, title: 'Outside a session', asker: 'Halvoran' };
+      return typeof task === 'string' ? { ...origin, asker: `${origin.asker} for ${task}` } : origin;
+    },
     [origins],
   );
 }
