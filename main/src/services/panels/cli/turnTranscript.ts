@@ -17,6 +17,7 @@ import { withoutAbsent } from '../../../../../shared/utils/withoutAbsent';
 import { writeTogether } from '../../../database/writeTogether';
 import { AgentInvocationStore } from '../../../orchestrator/agentInvocationStore';
 import { errorMessage } from '../../../utils/errorMessage';
+import { displayAgentModelSelection } from '../agentModelContext';
 import type { AgentEventsSink, CliSpawnOptions } from './AbstractCliManager';
 import { speakerOf } from './turnLaneManager';
 import type { ChildIdentity } from './warmChildren';
@@ -37,12 +38,14 @@ export interface TurnTranscriptOptions {
 /** What counts only now, in the forms in which Claude Code says it. */
 export type LiveOutput =
   /** A piece of a text that is being written, or with nothing in it the beginning of one. */
-  | { type: 'stream_event'; event: { type: string; delta?: { type: 'text_delta'; text: string } } }
+  | { type: 'stream_event'; event: { type: string; delta?: { type?: 'text_delta'; text: string } } }
   /** The model does not answer, and the agent will ask again. */
-  | { type: 'system'; subtype: 'api_retry'; retry_delay_ms: number };
+  | { type: 'system'; subtype: 'api_retry'; retry_delay_ms?: number };
 
 /** What one turn says: stored under its run first, then told to the manager's listeners. */
 export class TurnTranscript {
+  /** As people know it. */
+  readonly model: string;
   private readonly startedAtMs = Date.now();
   private readonly router = new EventRouter<PersistedEvent>();
   private readonly sink: AgentEventsSink;
@@ -50,7 +53,8 @@ export class TurnTranscript {
   private unfinishedText = '';
 
   constructor(private readonly deps: TurnTranscriptOptions) {
-    const { options, db, logger, identity } = deps;
+    const { source, options, db, logger, identity } = deps;
+    this.model = displayAgentModelSelection(source.provider, options.model, 'default');
     this.sink = options.eventsSink ?? new RawEventsSink(db, logger);
     this.sink.attachToRouter(this.router, identity.runId);
   }
@@ -67,6 +71,7 @@ export class TurnTranscript {
   }
 
   emit(event: AgentStreamEvent): void {
+    if (event.type === 'agent_result') this.keepUnfinished();
     this.unfinishedText = textUnderWay(event, this.unfinishedText);
     const { identity, options, onOutput, db, logger } = this.deps;
     const speaker = speakerOf(identity, options);
@@ -78,12 +83,13 @@ export class TurnTranscript {
   }
 
   /** Comes before the agent says anything. */
-  announce(about: Pick<AgentSessionInfoEvent, 'command' | 'model' | 'permission_mode'>): void {
+  announce(about: Pick<AgentSessionInfoEvent, 'command' | 'permission_mode'>): void {
     const { source, options, identity } = this.deps;
     this.emit({
       type: 'agent_session_info',
       ...source,
       ...about,
+      model: this.model,
       initial_prompt: options.prompt,
       worktree_path: identity.worktreePath,
       timestamp: new Date().toISOString(),
@@ -91,9 +97,10 @@ export class TurnTranscript {
   }
 
   /** Comes with the agent's process, once the conversation has its name. */
-  introduce(about: Omit<AgentInitEvent, 'type' | 'cwd' | 'tools'>): void {
-    const { source, identity } = this.deps;
-    this.emit({ type: 'agent_init', ...source, ...about, cwd: identity.worktreePath, tools: [] });
+  introduce(about: Omit<AgentInitEvent, 'type' | 'model' | 'cwd' | 'tools'>): void {
+    const { deps, model } = this;
+    const cwd = deps.identity.worktreePath;
+    this.emit({ type: 'agent_init', ...deps.source, ...about, model, cwd, tools: [] });
   }
 
   /** Comes once, when it is known why the turn has ended. `failure` says what went wrong. */
@@ -104,7 +111,6 @@ export class TurnTranscript {
     usage?: AgentTokenUsage;
     conversationId?: string | null;
   }): void {
-    this.keepUnfinished();
     const { answer, failure, costUsd, usage, conversationId } = turn;
     const is_error = failure !== undefined;
     const event: AgentResultEvent = {
@@ -124,12 +130,13 @@ export class TurnTranscript {
   }
 
   private keepUnfinished(): void {
-    const { unfinishedText: text } = this;
+    const { unfinishedText: text, model } = this;
     if (!text) return;
     this.emit({
       type: 'agent_message',
       ...this.deps.source,
       role: 'assistant',
+      model,
       content: [{ type: 'text', text }],
     });
   }

@@ -1,22 +1,12 @@
 import { stripVTControlCharacters } from 'node:util';
-import {
-  type AgentResultEvent,
-  type AgentStreamEvent,
-  agentStreamEventToClaudeStreamEvent,
-  EventRouter,
-  type PersistedEvent,
-  RawEventsSink,
-  textUnderWay,
-} from '../../../../../shared/streamParser';
+import type { AgentResultEvent } from '../../../../../shared/streamParser';
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
-import { writeTogether } from '../../../database/writeTogether';
 import { AgentInvocationStore } from '../../../orchestrator/agentInvocationStore';
 import { errorMessage } from '../../../utils/errorMessage';
-import { displayAgentModelSelection } from '../agentModelContext';
-import type { AgentEventsSink, CliSpawnOutcome } from '../cli/AbstractCliManager';
+import type { CliSpawnOutcome } from '../cli/AbstractCliManager';
 import { messageFor } from '../cli/earlierTalk';
 import { endedEarly } from '../cli/failureTexts';
-import { speakerOf } from '../cli/turnLaneManager';
+import { TurnTranscript } from '../cli/turnTranscript';
 import { AppServerEndedError, AppServerExitedError } from './appServer/errors';
 import {
   buildResultEvent,
@@ -51,12 +41,9 @@ export interface CodexTurnDeps {
 export class CodexTurn implements BoundTurn {
   private readonly startedAtMs = Date.now();
   private owner: CodexUsageOwner | undefined;
-  private readonly router = new EventRouter<PersistedEvent>();
-  private readonly sink: AgentEventsSink;
+  private readonly transcript: TurnTranscript;
   private context: AgentResultEvent['context'];
   private answerText: string | null = null;
-  /** What Codex is writing. It tells it whole once it is done, and not at all when the turn ends before. */
-  private unfinishedText = '';
   private hasResult = false;
   private isStopped = false;
   private resolve!: (outcome: CliSpawnOutcome | void) => void;
@@ -71,33 +58,28 @@ export class CodexTurn implements BoundTurn {
     private readonly entry: CodexAppServerEntry,
     private readonly deps: CodexTurnDeps,
   ) {
-    const { db, logger } = deps;
-    this.sink =
-      spawn.options.eventsSink ??
-      // What is not understood is stored as Codex said it, and never a second time.
-      new RawEventsSink(db, logger, { skipEventTypes: ['agent_unknown'] });
+    const { identity, options } = spawn;
+    this.transcript = new TurnTranscript({ ...deps, source: CODEX_EVENT_SOURCE, identity, options });
   }
 
   /** Resolves with nothing when somebody has stopped the turn. */
   async run(): Promise<CliSpawnOutcome | void> {
-    const { runId } = this.spawn.identity;
-    this.sink.attachToRouter(this.router, runId);
     this.entry.bind(this, this.spawn.mode);
     if (!this.isStopped) {
-      this.announce();
+      this.transcript.announce({ command: 'codex app-server', permission_mode: this.shownMode });
       this.converse().catch(this.reject);
     }
     try {
-      return await this.end.finally(() => this.keepUnfinished());
+      return await this.end;
     } catch (thrown) {
       const error = inPlainWords(thrown);
       if (!this.hasResult) this.emitFailure(errorMessage(error));
       throw error;
     } finally {
+      this.transcript.close();
       // The result tells what the turn has used; a stopped one has none.
       if (this.owner && !this.hasResult) this.entry.usage.recordInterruptedRoot(this.owner);
       this.entry.release(this.owner);
-      this.sink.dispose(runId);
     }
   }
 
@@ -115,15 +97,12 @@ export class CodexTurn implements BoundTurn {
       this.answerText = event.item.text;
     }
     const live = projectLiveText(event);
-    if (live) {
-      this.unfinishedText = textUnderWay(live, this.unfinishedText);
-      this.deps.onOutput({ ...live, ...this.speaker });
-    }
+    if (live) this.transcript.write(live);
     if (event.type === 'turn.error' && event.willRetry) {
-      this.deps.onOutput({ type: 'system', subtype: 'api_retry', ...this.speaker }); // as Claude Code says it
+      this.transcript.write({ type: 'system', subtype: 'api_retry' }); // as Claude Code says it
     }
     const context = {
-      model: this.model,
+      model: this.transcript.model,
       durationMs: Date.now() - this.startedAtMs,
       usage: this.usage,
       context: this.context,
@@ -132,7 +111,10 @@ export class CodexTurn implements BoundTurn {
     for (const projected of projectTurnSessionEvent(event, context)) {
       // A fault that ends the turn is told again by the end itself.
       if (event.type === 'turn.error' && projected.type === 'agent_result') continue;
-      if (!this.isHidden(event)) this.emit(projected);
+      // What is not understood is stored as Codex said it, and never a second time.
+      if (projected.type === 'agent_unknown' || this.isHidden(event)) continue;
+      if (projected.type === 'agent_result') this.hasResult = true;
+      this.transcript.emit(projected);
     }
     if (event.type === 'turn.failed') this.reject(new Error(formatTurnError(event.error)));
     if (event.type === 'turn.completed') {
@@ -154,13 +136,8 @@ export class CodexTurn implements BoundTurn {
     const isNew = !isOpen && (await entry.openThread(configuration, options.resumeSessionId));
     const threadId = entry.conversationId ?? '';
     invocation?.captureThread(threadId);
-    this.emit({
-      type: 'agent_init',
-      ...CODEX_EVENT_SOURCE,
+    this.transcript.introduce({
       external_session_id: threadId,
-      cwd: identity.worktreePath,
-      model: this.model,
-      tools: [],
       mcp_servers: [{ name: 'halvoran', status: 'configured' }],
       permission_mode: this.shownMode,
       sdk_version: entry.userAgent,
@@ -169,7 +146,7 @@ export class CodexTurn implements BoundTurn {
     const owner = createCodexUsageOwner({
       invocationId: invocation?.id ?? identity.spawnKey,
       runId: identity.runId,
-      model: this.model,
+      model: this.transcript.model,
       rootThreadId: threadId,
     });
     this.owner = owner;
@@ -182,27 +159,6 @@ export class CodexTurn implements BoundTurn {
     invocation?.captureTurn(threadId, turnId);
   }
 
-  private announce(): void {
-    const { options, identity } = this.spawn;
-    this.emit({
-      type: 'agent_session_info',
-      ...CODEX_EVENT_SOURCE,
-      initial_prompt: options.prompt,
-      command: 'codex app-server',
-      worktree_path: identity.worktreePath,
-      model: this.model,
-      permission_mode: this.shownMode,
-      timestamp: new Date().toISOString(),
-    });
-  }
-
-  private keepUnfinished(): void {
-    const { unfinishedText: text, model } = this;
-    if (!text) return;
-    const content = [{ type: 'text' as const, text }];
-    this.emit({ type: 'agent_message', ...CODEX_EVENT_SOURCE, role: 'assistant', model, content });
-  }
-
   private followContext({ last, modelContextWindow }: ThreadTokenUsageUpdated['tokenUsage']): void {
     if (modelContextWindow) this.context = { used: last.inputTokens, window: modelContextWindow };
   }
@@ -213,39 +169,16 @@ export class CodexTurn implements BoundTurn {
   }
 
   private emitFailure(result: string): void {
+    this.hasResult = true;
     const threadId = this.entry.conversationId ?? undefined;
     const durationMs = Date.now() - this.startedAtMs;
-    this.emit(buildResultEvent({ threadId, durationMs, usage: this.usage, isError: true, result }));
-  }
-
-  /** Stored first, then told. */
-  private emit(event: AgentStreamEvent): void {
-    const { identity } = this.spawn;
-    if (event.type === 'agent_result') {
-      this.keepUnfinished();
-      this.hasResult = true;
-    }
-    this.unfinishedText = textUnderWay(event, this.unfinishedText);
-    const { speaker } = this;
-    const store = () => this.router.emitForRun(identity.runId, { ...event, ...speaker });
-    if (event.type === 'agent_unknown') return store();
-    const { db, logger, onOutput } = this.deps;
-    writeTogether(db, logger, () => {
-      store();
-      onOutput({ ...agentStreamEventToClaudeStreamEvent(event), ...speaker });
-    });
-  }
-
-  private get speaker(): Record<string, string> {
-    return speakerOf(this.spawn.identity, this.spawn.options);
+    this.transcript.emit(
+      buildResultEvent({ threadId, durationMs, usage: this.usage, isError: true, result }),
+    );
   }
 
   private get usage(): AgentResultEvent['usage'] {
     return this.owner?.accumulator.rootSnapshot();
-  }
-
-  private get model(): string {
-    return displayAgentModelSelection('codex', this.spawn.options.model, 'default');
   }
 
   private get shownMode(): string {

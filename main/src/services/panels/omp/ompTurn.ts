@@ -3,7 +3,6 @@ import { withoutAbsent } from '../../../../../shared/utils/withoutAbsent';
 import { readRunStatus } from '../../../orchestrator/runs/transitions';
 import { errorMessage } from '../../../utils/errorMessage';
 import { within } from '../../../utils/within';
-import { displayAgentModelSelection } from '../agentModelContext';
 import type { CliSpawnOutcome } from '../cli/AbstractCliManager';
 import { messageFor } from '../cli/earlierTalk';
 import type { LaneTurn } from '../cli/turnLaneManager';
@@ -50,9 +49,9 @@ export class OmpTurn implements LaneTurn, BoundTurn {
     private readonly session: OmpSession,
     private readonly deps: OmpTurnDeps,
   ) {
-    this.projector = this.createProjector();
     const { identity, options } = spawn;
     this.transcript = new TurnTranscript({ ...deps, source: OMP_EVENT_SOURCE, identity, options });
+    this.projector = this.createProjector();
   }
 
   async run(): Promise<CliSpawnOutcome | void> {
@@ -91,7 +90,7 @@ export class OmpTurn implements LaneTurn, BoundTurn {
   private async converse(): Promise<CliSpawnOutcome | void> {
     const { session, spawn } = this;
     const { mode: permission_mode, options, identity } = spawn;
-    this.transcript.announce({ command: 'omp --mode rpc-ui', model: this.model, permission_mode });
+    this.transcript.announce({ command: 'omp --mode rpc-ui', permission_mode });
     const captureConversation = this.transcript.recordInvocation();
     const isNew = !session.hasStarted;
     if (isNew) await session.start();
@@ -175,7 +174,6 @@ export class OmpTurn implements LaneTurn, BoundTurn {
     const { mode, isInPlace, executable, sessionDir } = this.spawn;
     this.transcript.introduce({
       external_session_id: this.session.sessionFile ?? sessionDir,
-      model: this.model,
       mcp_servers: isInPlace ? [] : [{ name: 'halvoran', status: 'configured' }],
       permission_mode: mode,
       sdk_version: `omp ${executable.version}`,
@@ -194,15 +192,11 @@ export class OmpTurn implements LaneTurn, BoundTurn {
   private createProjector(): OmpTurnProjector {
     return new OmpTurnProjector(
       withoutAbsent({
-        model: this.model,
+        model: this.transcript.model,
         externalSessionId: this.session.sessionFile ?? undefined,
         hideUserMessage: this.spawn.options.hidePromptFromTranscript,
       }),
     );
-  }
-
-  private get model(): string {
-    return displayAgentModelSelection('omp', this.spawn.options.model, 'default');
   }
 
   private warn(what: string, error: unknown): void {

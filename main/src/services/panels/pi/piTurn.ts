@@ -1,6 +1,5 @@
 import type { DatabaseLike, LoggerLike } from '../../../../../shared/types/seams';
 import { errorMessage } from '../../../utils/errorMessage';
-import { displayAgentModelSelection } from '../agentModelContext';
 import type { CliSpawnOutcome } from '../cli/AbstractCliManager';
 import { messageFor } from '../cli/earlierTalk';
 import type { LaneTurn } from '../cli/turnLaneManager';
@@ -37,7 +36,7 @@ export class PiTurn implements LaneTurn {
     this.transcript = new TurnTranscript({ ...deps, source: PI_EVENT_SOURCE, identity, options });
     this.projector = new OmpTurnProjector({
       source: PI_EVENT_SOURCE,
-      model: this.model,
+      model: this.transcript.model,
       externalSessionId: agent.conversationId,
       hideUserMessage: true, // it is what was sent
     });
@@ -47,10 +46,10 @@ export class PiTurn implements LaneTurn {
     const { agent, transcript, spawn } = this;
     try {
       if (this.isStopped) return undefined;
-      const common = { model: this.model, permission_mode: spawn.mode };
-      transcript.announce({ ...common, command: 'pi --mode json' });
+      const permission_mode = spawn.mode;
+      transcript.announce({ permission_mode, command: 'pi --mode json' });
       transcript.recordInvocation()(agent.conversationId);
-      transcript.introduce({ ...common, external_session_id: agent.conversationId, mcp_servers: [] });
+      transcript.introduce({ permission_mode, external_session_id: agent.conversationId, mcp_servers: [] });
       const { identity, options } = spawn;
       const isFirst = options.agentInvocationStepId !== undefined; // each step begins a conversation of its own
       const message = messageFor(this.deps.db, identity, options, !isFirst);
@@ -102,9 +101,5 @@ export class PiTurn implements LaneTurn {
       usage: this.projector.turnUsage(),
       conversationId: this.agent.conversationId,
     });
-  }
-
-  private get model(): string {
-    return displayAgentModelSelection('pi', this.spawn.options.model, 'default');
   }
 }
