@@ -92,4 +92,4 @@ test('who leads a run hands work to its agents', async () => {
       .map(({ body }) => JSON.stringify(body.input))
       .filter((text) => text.includes('Look at tea') && !text.includes('spawn_agent'));
   await eventually(heardByReviewer).toEqual([expect.stringContaining(firstLine)]);
-}, 60_000);
+});

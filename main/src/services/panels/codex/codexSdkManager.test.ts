@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { signInToCodex } from '../../../../../test/agents';
 import { type CodexLane, codexLane } from '../../../../../test/agents/codexLane';
 import { eventually, isRunning } from '../../../../../test/builders';
@@ -33,8 +33,6 @@ async function openApproval(): Promise<ApprovalRequest> {
   await eventually(() => ApprovalRouter.getInstance().getPending()).toHaveLength(1);
   return ApprovalRouter.getInstance().getPending()[0]!;
 }
-
-vi.setConfig({ testTimeout: 60_000 });
 
 test('a conversation stays in one process while that still fits, and outlives it', async () => {
   const codex = await codexLane(() => 'Noted.');

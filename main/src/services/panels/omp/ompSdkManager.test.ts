@@ -60,7 +60,7 @@ test('a chat shows its work, asks about a command, and goes on with the same pro
   rmSync(join(locateHalvoranDirectory(), 'omp-sessions'), { recursive: true });
   await lane.chat('Who is it again?', { history: ['user: My fish is Wanda'] });
   expect(JSON.stringify(lane.model.requests.at(-1)?.body.messages)).toMatch(/Wanda.*Who is it again/);
-}, 90_000); // three turns on two processes
+});
 
 test('what a sub-agent wants to run is asked about like everything else', async () => {
   let isSent = false;
@@ -120,7 +120,7 @@ test('a question reaches the inbox, a fault the transcript, and a stop an agent 
   await lane.manager.stopPanel('panel');
   expect(await waiting).toBeUndefined();
   expect(lane.manager.listOwnedProcesses()).toEqual([]);
-}, 90_000); // three turns on two processes
+});
 
 test('several questions at once are one card each, also where several answers may be picked', async () => {
   const questions = [
@@ -153,7 +153,7 @@ test('several questions at once are one card each, also where several answers ma
   ]);
   const told = JSON.stringify(lane.model.requests.at(-1)?.body.messages);
   expect(told).toMatch(/tea: .*Green, Black.*cup: Big/);
-}, 60_000);
+});
 
 test('an agent whose gate does not load gets no prompt', async () => {
   const gate = join(temporaryFolder(), 'gate.mjs');
