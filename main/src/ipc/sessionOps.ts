@@ -128,6 +128,12 @@ export function createSessionOps(deps: SessionOpsDeps): SessionOps {
           : refuse('Session not found');
       }),
 
+    getTokens: ({ sessionId }) =>
+      answering(logger, 'Failed to get the tokens of a session', () => ({
+        success: true,
+        data: readTokens(deps, sessionId),
+      })),
+
     getTranscript: ({ panelId, before }) =>
       answering(logger, 'Failed to read the chat', () => ({
         success: true,
@@ -244,17 +250,21 @@ async function readStatistics(deps: SessionOpsDeps, session: Session): Promise<S
     return { ...totals, filesModified: [...filesModified] };
   };
 
-  const chats = databaseService.getSessionTokenUsage(id);
-  const runs = deps.getRunTokens?.(id);
   return {
     session,
     files: { ...(fromGit ?? fromTurns()), executionCount: turns.length },
-    tokens: {
-      input: chats.totalInputTokens + (runs?.input ?? 0),
-      output: chats.totalOutputTokens + (runs?.output ?? 0),
-      cacheRead: chats.totalCacheReadTokens + (runs?.cacheRead ?? 0),
-      cacheCreation: chats.totalCacheCreationTokens + (runs?.cacheCreation ?? 0),
-    },
+    tokens: readTokens(deps, id),
+  };
+}
+
+function readTokens({ databaseService, getRunTokens }: SessionOpsDeps, sessionId: string): SessionTokens {
+  const chats = databaseService.getSessionTokenUsage(sessionId);
+  const runs = getRunTokens?.(sessionId);
+  return {
+    input: chats.totalInputTokens + (runs?.input ?? 0),
+    output: chats.totalOutputTokens + (runs?.output ?? 0),
+    cacheRead: chats.totalCacheReadTokens + (runs?.cacheRead ?? 0),
+    cacheCreation: chats.totalCacheCreationTokens + (runs?.cacheCreation ?? 0),
   };
 }
 

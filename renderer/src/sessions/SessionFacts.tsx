@@ -56,13 +56,13 @@ const READ_AGAIN_MS = 10_000;
 function Cost({ session }: { session: Session }) {
   const sessionId = session.id;
   const { data } = useQuery({
-    queryKey: ['statistics', sessionId, isBusy(session)],
-    queryFn: () => mainProcess.sessions.getStatistics.query({ sessionId }),
+    queryKey: ['tokens', sessionId, isBusy(session)],
+    queryFn: () => mainProcess.sessions.getTokens.query({ sessionId }),
     refetchInterval: isBusy(session) && READ_AGAIN_MS,
     placeholderData: (before) => before,
   });
   if (!data) return null;
-  const { input, output, cacheRead, cacheCreation } = data.tokens;
+  const { input, output, cacheRead, cacheCreation } = data;
   const read = input + cacheRead + cacheCreation;
   if (read + output === 0) return null;
   return (

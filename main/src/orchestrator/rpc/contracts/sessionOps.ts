@@ -3,7 +3,7 @@ import type { ChatMention, TranscriptPage, WaitForPerson } from '../../../../../
 import type { DisplayOrder } from '../../../../../shared/types/project';
 import type { RequestEnvelope } from '../../../../../shared/types/requestEnvelope';
 import type { Session } from '../../../../../shared/types/session';
-import type { SessionStatistics } from '../../../../../shared/types/sessionStatistics';
+import type { SessionStatistics, SessionTokens } from '../../../../../shared/types/sessionStatistics';
 import type { QuickSessionRow, SessionSummaryView } from '../../../../../shared/types/sessionSummary';
 import type { DbSession } from '../../../database';
 
@@ -22,6 +22,8 @@ export interface SessionOps {
   /** Of one project or, without one, of all. */
   listQuick(request: { projectId?: number }): Answer<QuickSessionRow[]>;
   getStatistics(request: OfSession): Answer<SessionStatistics>;
+  /** Only the tokens of its statistics, for which git need not count anything. */
+  getTokens(request: OfSession): Answer<SessionTokens>;
   /** The newest page of a chat or, with `before`, the one that ends there. */
   getTranscript(request: { panelId: string; before?: number }): Answer<TranscriptPage>;
   /** The places of the chat where these words were said, oldest first. */

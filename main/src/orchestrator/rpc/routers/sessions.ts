@@ -20,6 +20,7 @@ export const sessionsRouter = router({
     .input(z.object({ projectId: z.int().optional() }))
     .query(({ ctx, input }) => ctx.sessions.listQuick(input)),
   getStatistics: ofSession.query(({ ctx, input }) => ctx.sessions.getStatistics(input)),
+  getTokens: ofSession.query(({ ctx, input }) => ctx.sessions.getTokens(input)),
   getTranscript: procedure
     .input(z.object({ panelId: z.string(), before: z.int().min(0).optional() }))
     .query(({ ctx, input }) => ctx.sessions.getTranscript(input)),
