@@ -1,4 +1,4 @@
-import { type MouseEvent, useEffect, useMemo, useState } from 'react';
+import { type MouseEvent, memo, type ReactNode, useEffect, useMemo, useState } from 'react';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import type { Session } from '../../../shared/types/session';
 import { useActions } from '../actions/keyboard';
@@ -16,7 +16,7 @@ import { useCalm } from '../frame/useCalm';
 import { RightClickMenu } from '../overlays/ActionMenu';
 import { useCurrentProject } from '../projects/projects';
 import { RunDoing } from '../runs/RunDoing';
-import { useSessionRuns, withRun } from '../runs/useSessionRuns';
+import { type SessionRun, useSessionRuns, withRun } from '../runs/useSessionRuns';
 import { useActivity } from './activity';
 import { CleanUps } from './CleanUps';
 import { askingSessions, openSession } from './findSessions';
@@ -25,7 +25,7 @@ import { inOwnOrder, useOwnPlace } from './ownOrder';
 import { groupSessions, isBusy, isCutOff, isUnread, keepPlaces, markOf, type RailGroups } from './railGroups';
 import { sessionActions } from './sessionActions';
 import { leavingSessions } from './sessionChanges';
-import { useSession, useSessions } from './sessionStore';
+import { useSessions } from './sessionStore';
 import { useHasLanded } from './useHasLanded';
 
 /** The sessions of the chosen project, below those that need the person. */
@@ -35,8 +35,21 @@ export function SessionRail() {
 }
 
 function ProjectSessions() {
-  const { running, idle: placed } = useCalm(useRailGroups(), keepPlaces);
-  const idle = inOwnOrder(placed, useSessions() ?? []);
+  const groups = useRailGroups();
+  const { running, idle: placed } = useCalm(groups, keepPlaces);
+  const sessions = useSessions() ?? [];
+  const idle = inOwnOrder(placed, sessions);
+  const runs = useSessionRuns(useCurrentProject()?.id ?? NO_PROJECT);
+  const latest = new Map(sessions.map((session) => [session.id, session]));
+  // Its place may be an old one, while nothing moves. What it shows is always true.
+  const show = (session: Session) => (
+    <SessionItem
+      key={session.id}
+      session={latest.get(session.id) ?? session}
+      run={runs.get(session.id)}
+      isAsking={groups.waiting.has(session.id)}
+    />
+  );
   const [pointed, setPointed] = useState<Session>();
   const point = ({ target }: MouseEvent) => {
     const id = target instanceof Element && target.closest<HTMLElement>('[data-item]')?.dataset.item;
@@ -45,8 +58,8 @@ function ProjectSessions() {
   return (
     <RightClickMenu label={pointed?.name ?? ''} actions={pointed ? sessionActions(pointed) : []}>
       <div onContextMenuCapture={point}>
-        {running.length > 0 && <Group name="Running" sessions={running} />}
-        {idle.length > 0 && <Group name="Idle" sessions={idle} shownAtFirst={IDLE_AT_FIRST} />}
+        {running.length > 0 && <Group name="Running" sessions={running} show={show} />}
+        {idle.length > 0 && <Group name="Idle" sessions={idle} show={show} shownAtFirst={IDLE_AT_FIRST} />}
         <CleanUps />
       </div>
     </RightClickMenu>
@@ -58,11 +71,12 @@ const IDLE_AT_FIRST = 15;
 interface GroupProps {
   name: string;
   sessions: readonly Session[];
+  show: (session: Session) => ReactNode;
   /** The rest appears when somebody asks for it. */
   shownAtFirst?: number;
 }
 
-function Group({ name, sessions, shownAtFirst = sessions.length }: GroupProps) {
+function Group({ name, sessions, show, shownAtFirst = sessions.length }: GroupProps) {
   const [isWhole, setWhole] = useState(false);
   const openBelow = usePart(
     journey,
@@ -73,9 +87,7 @@ function Group({ name, sessions, shownAtFirst = sessions.length }: GroupProps) {
     : sessions.filter(({ id }, index) => index < shownAtFirst || id === openBelow);
   return (
     <RailGroup name={name} count={sessions.length}>
-      {shown.map((session) => (
-        <SessionItem key={session.id} session={session} />
-      ))}
+      {shown.map(show)}
       {(isWhole || shown.length < sessions.length) && sessions.length > shownAtFirst && (
         <RailMore onClick={() => setWhole(!isWhole)}>
           {isWhole ? 'Fewer' : `${sessions.length - shown.length} more`}
@@ -85,10 +97,15 @@ function Group({ name, sessions, shownAtFirst = sessions.length }: GroupProps) {
   );
 }
 
-/** Its place may be an old one, while nothing moves. What it shows is always true. */
-function SessionItem({ session: placed }: { session: Session }) {
-  const run = useSessionRuns(placed.projectId).get(placed.id);
-  const session = withRun(useSession(placed.id) ?? placed, run);
+interface SessionItemProps {
+  session: Session;
+  run: SessionRun | undefined;
+  isAsking: boolean;
+}
+
+/** There may be hundreds, and most news are about one of them. */
+const SessionItem = memo(function SessionItem({ session: stored, run, isAsking }: SessionItemProps) {
+  const session = withRun(stored, run);
   const isPaused = run?.state === 'paused' && !isBusy(session);
   const { id, name, agentProvider, lastActivity, runStartedAt } = session;
   const activity = useActivity(id);
@@ -97,7 +114,6 @@ function SessionItem({ session: placed }: { session: Session }) {
   const hasLanded = useHasLanded(session) && markOf(session) === 'idle';
   const agent = AGENT_PROVIDER_LABELS[agentProvider];
   const hasNews = isUnread(session) && status && status.additions + status.deletions > 0;
-  const isAsking = useAsks().waiting.some(({ place }) => place.item === id);
   return (
     <RailItem
       // Before it moves up to those that ask.
@@ -128,7 +144,7 @@ function SessionItem({ session: placed }: { session: Session }) {
       onOpen={() => openSession(session)}
     />
   );
-}
+});
 
 const NO_PROJECT = 0;
 
