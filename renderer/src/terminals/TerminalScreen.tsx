@@ -5,6 +5,7 @@ import './terminals.css';
 import { type RefObject, useContext, useEffect, useRef } from 'react';
 import { PaceContext, useValue } from '../data/store';
 import { theme } from '../frame/theme';
+import { printPaced } from './pacedPrinting';
 import { resizeInPlace, shortenPastLines } from './pastLines';
 import { followTerminal, type TerminalSource } from './terminalSource';
 import { terminalTheme } from './terminalTheme';
@@ -55,7 +56,7 @@ export function TerminalScreen({ label, source, terminalRef, onSelect }: Termina
     resizing.observe(element);
     created.onData((data) => void source.write(data).catch(() => {}));
     if (onSelect) created.onSelectionChange(() => onSelect(created.getSelection()));
-    const stop = followTerminal(source, (text) => created.write(text));
+    const stop = followTerminal(source, printPaced(created));
     const stopShortening = shortenPastLines(created);
     fit();
     tellSize(created);
