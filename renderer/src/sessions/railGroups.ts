@@ -76,10 +76,10 @@ const byCreation = (first: Session, second: Session): number =>
 
 /** While the person types, everybody stays in the group where they are, unless they ask for something. */
 export function keepPlaces(shown: RailGroups, { running, idle, waiting }: RailGroups): RailGroups {
-  const isListed = ({ id }: Session) => [...shown.running, ...shown.idle].some((known) => known.id === id);
+  const listed = new Set([...shown.running, ...shown.idle].map(({ id }) => id));
   const join = (known: readonly Session[], current: readonly Session[]) => [
     ...known.filter(({ id }) => !waiting.has(id)),
-    ...current.filter((session) => !isListed(session)),
+    ...current.filter(({ id }) => !listed.has(id)),
   ];
   return { waiting, running: join(shown.running, running), idle: join(shown.idle, idle) };
 }
