@@ -83,13 +83,13 @@ interface Comparison {
 /** The agent, which also notes when it was started. How long it then takes is its own affair. */
 function clockedClaude(): string {
   const script = join(folder, 'claude');
-  const note = `case "$*" in *stream-json*) date +%s%3N >>'${starts}' ;; esac`;
-  writeFileSync(script, `#!/bin/sh\n${note}\nexec '${installedClaude()}' "$@"\n`, { mode: 0o755 });
+  const note = `case "$*" in *stream-json*) echo $EPOCHREALTIME >>'${starts}' ;; esac`; // `date` would count as well
+  writeFileSync(script, `#!/bin/bash\n${note}\nexec '${installedClaude()}' "$@"\n`, { mode: 0o755 });
   return script;
 }
 
 function lastStart(): number {
-  return Number(readFileSync(starts, 'utf8').trim().split('\n').at(-1));
+  return Number(readFileSync(starts, 'utf8').trim().split('\n').at(-1)) * 1000;
 }
 
 async function startProgram() {
