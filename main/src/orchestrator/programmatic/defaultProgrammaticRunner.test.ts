@@ -162,7 +162,7 @@ test('no agent works where another one has deleted the worktree', async () => {
   const names = { name: 's', initial_prompt: '', worktree_name: 'tea' };
   insertRow(db, 'sessions', { id: 's', ...names, worktree_path: worktree });
   db.prepare(`UPDATE workflow_runs SET session_id = 's' WHERE id = ?`).run(runId);
-  await run();
+  await run({ worktreePath: worktree });
   expect(spawns.map(({ agentInvocationStepId }) => agentInvocationStepId)).toEqual(['a']);
 });
 

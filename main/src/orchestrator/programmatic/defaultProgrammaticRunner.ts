@@ -182,7 +182,7 @@ export class DefaultProgrammaticRunner implements ProgrammaticRunner {
         runOwnedIdeaIds: listRunOwnedIdeaIds(deps.db, runId),
         taskScope: this.readTaskScope(runId),
       }),
-      requireWorktree: () => run.session_id && requireWorktree(deps.db, run.session_id),
+      requireWorktree: () => run.session_id && requireWorktree(deps.db, run.session_id, worktreePath),
       fakeSystemicStepIds: deps.fakeSystemicStepIds,
     };
     return new SpawnStepRunner(deps.spawner, options, deps.logger);

@@ -20,13 +20,17 @@ const placeOf = statement<[sessionId: string], SessionPlace>(`
 /**
  * Settings that are written for an agent would bring a worktree back that somebody has deleted, as a plain folder in
  * the project. To git, everything that the agent did there would concern the project's own checkout. A session that is
- * gone has nothing to ask for.
+ * gone has nothing to ask for. A run that is under way keeps the place where it began, as `heldPath`.
  */
-export function requireWorktree(db: DatabaseLike, sessionId: string): void {
+export function requireWorktree(db: DatabaseLike, sessionId: string, heldPath?: string): void {
   const place = placeOf(db).get(sessionId);
   if (!place) return;
   const { worktreePath, branch, projectPath, hasOwnWorktree } = place;
-  if (existsSync(join(worktreePath, hasOwnWorktree ? '.git' : ''))) return;
+  const isThere = (path: string) => existsSync(join(path, hasOwnWorktree ? '.git' : ''));
+  if (isThere(heldPath || worktreePath)) return;
+  if (isThere(worktreePath)) {
+    throw new Error('This project was moved during the run. Start Halvoran again, then try this step again.');
+  }
   throw new Error(
     projectPath && !existsSync(projectPath)
       ? `Nothing is left at ${projectPath}, where this project was. Put it back, or say at the top left where it is now.`
