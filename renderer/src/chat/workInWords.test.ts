@@ -71,6 +71,16 @@ test.each<[string, ToolCall[]]>([
     'A helper finished *Count the files*',
     [call('Agent', { subagent_type: 'general-purpose', description: 'Count the files' })],
   ],
+  [
+    'A helper began *Count the files*',
+    [
+      call(
+        'Agent',
+        { subagent_type: 'general-purpose', description: 'Count the files' },
+        '[{"type":"text","text":"Async agent launched successfully. (This tool result is internal metadata)"}]',
+      ),
+    ],
+  ],
   ['Used *create issue* of linear', [call('mcp__linear__create_issue', {})]],
   ['Used *report finding*', [call('mcp__halvoran__halvoran_report_finding', {})]],
   ['Used *report finding*', [call('halvoran_report_finding', {})]],

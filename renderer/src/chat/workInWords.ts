@@ -88,10 +88,16 @@ const PAST: { [Kind in Deed['kind']]: (deeds: DeedOf<Kind>[], output: string) =>
       'times',
     ),
   ],
-  delegate: ([first, ...more]) =>
-    more.length > 0
+  delegate: ([first, ...more], output) => {
+    // Its end has a line of its own.
+    const isInBackground = output.includes('Async agent launched');
+    return more.length > 0
       ? [{ text: `${more.length + 1} helpers finished` }]
-      : [{ text: `${first?.helper} finished ` }, { text: first?.task ?? '', isName: true }],
+      : [
+          { text: `${first?.helper} ${isInBackground ? 'began' : 'finished'} ` },
+          { text: first?.task ?? '', isName: true },
+        ];
+  },
   ask: (deeds, output) => {
     // The agent reads each question with its answer: "Which one?"="The first", or the same as JSON.
     const answers = [...output.matchAll(/"[=:]"([^"]*)"/g)].map(([, answer]) => answer);
