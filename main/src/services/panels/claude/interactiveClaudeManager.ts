@@ -200,6 +200,7 @@ export class InteractiveClaudeManager
     agent.onData((data) => {
       keyboard.noticeOutput(data);
       beginning.noticeOutput();
+      this.turns.noticeOutput(run);
       if (keyboard.hasListened) this.closeFirstQuestion(run);
       this.tell('pty-output', { panelId, sessionId, runId, type: 'pty', data, timestamp: new Date() });
     });

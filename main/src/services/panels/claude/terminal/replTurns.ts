@@ -15,7 +15,10 @@ export interface ReplTurnsDeps {
   sendAway: (panelId: string) => void;
 }
 
-/** A turn is written down in the moment in which it begins, even when the agent thinks for long. */
+/**
+ * A turn is written down soon after it has begun, even when the agent thinks for long. How soon depends on the machine,
+ * but until then the agent redraws its screen several times a second.
+ */
 const UNCONFIRMED_MS = 3000;
 
 /**
@@ -38,9 +41,14 @@ export class ReplTurns {
     if (this.inFlightPanelIds.has(run.panelId)) return;
     this.submitPrompt(run);
     run.unconfirmedTurn = setTimeout(() => {
+      run.unconfirmedTurn = undefined;
       run.announcedPrompts = 0;
       if (!run.settled && !run.isLeaving) this.rest(run);
     }, UNCONFIRMED_MS);
+  }
+
+  noticeOutput({ unconfirmedTurn }: InteractiveRun): void {
+    unconfirmedTurn?.refresh();
   }
 
   read(run: InteractiveRun, event: TranscriptEvent): void {
@@ -48,7 +56,7 @@ export class ReplTurns {
     const sign = turnSignOf(event);
     if (sign === 'end') this.end(run);
     if (sign !== 'begin') return;
-    clearTimeout(run.unconfirmedTurn);
+    this.confirm(run);
     if (run.announcedPrompts > 0) run.announcedPrompts -= 1;
     else this.begin(run);
   }
@@ -64,10 +72,15 @@ export class ReplTurns {
 
   /** May be told twice of the same turn. */
   end(run: InteractiveRun): void {
-    clearTimeout(run.unconfirmedTurn);
+    this.confirm(run);
     run.openQuestions.clear();
     if (this.deps.isPersistent(run)) this.rest(run);
     else if (!run.isLeaving) this.deps.sendAway(run.panelId);
+  }
+
+  private confirm(run: InteractiveRun): void {
+    clearTimeout(run.unconfirmedTurn);
+    run.unconfirmedTurn = undefined; // or the next output would start it again
   }
 
   private rest({ panelId, sessionId, runId }: InteractiveRun): void {
