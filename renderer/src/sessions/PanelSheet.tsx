@@ -5,6 +5,7 @@ import { Chat } from '../chat/Chat';
 import { isTerminalChat } from '../chat/panelState';
 import { Sheet } from '../frame/Sheet';
 import { ActionMenu } from '../overlays/ActionMenu';
+import { HowToLeave } from '../terminals/HowToLeave';
 import { LogsSheet } from '../terminals/LogsSheet';
 import { AgentTerminalSheet, TerminalSheet } from '../terminals/laterSheets';
 import { GitFacts } from './GitFacts';
@@ -15,14 +16,16 @@ import { reviewAction, sessionActions } from './sessionActions';
 export function PanelSheet({ session, panel }: { session: Session; panel: ToolPanel }) {
   if (panel.type === 'terminal') return <TerminalSheet session={session} panel={panel} />;
   if (panel.type === 'logs') return <LogsSheet session={session} panel={panel} />;
+  const isTerminal = isTerminalChat(panel, session);
   const head = (
     <SessionHead session={session}>
+      {isTerminal && <HowToLeave />}
       <GitFacts sessionId={session.id} />
       <ActionButton action={reviewAction(session)} isSmall />
       <ActionMenu label="More" actions={sessionActions(session)} />
     </SessionHead>
   );
-  return isTerminalChat(panel, session) ? (
+  return isTerminal ? (
     <AgentTerminalSheet session={session} panel={panel} head={head} />
   ) : (
     <Sheet head={head}>

@@ -3,11 +3,11 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { hasCwdString, type ToolPanel } from '../../../shared/types/panels';
 import type { Session } from '../../../shared/types/session';
 import { Button } from '../components/basics/Button';
-import { Key } from '../components/basics/Key';
 import { Failure } from '../components/states/Failure';
 import { reasonOf } from '../data/answers';
 import { requests } from '../data/requests';
 import { Sheet } from '../frame/Sheet';
+import { HowToLeave } from './HowToLeave';
 import { SelectedLines } from './SelectedLines';
 import { TerminalScreen } from './TerminalScreen';
 import { ToolHead } from './ToolHead';
@@ -36,10 +36,7 @@ export function TerminalSheet({ session, panel }: { session: Session; panel: Too
     <Sheet
       head={
         <ToolHead title={title} about={hasCwdString(state.customState) ? state.customState.cwd : undefined}>
-          {/* It takes most of the keys that the page shows elsewhere. */}
-          <span className="dim wide-only">
-            <Key of="f6">leaves it</Key>
-          </span>
+          <HowToLeave />
           <Button look="bare" isSmall onClick={() => terminal.current?.clear()}>
             Clear
           </Button>
