@@ -168,6 +168,7 @@ test('what cannot be proven to only read is left to a person', () => {
 test.each<[tool: string, input: unknown, isReadOnly: boolean]>([
   ['Read', {}, true],
   ['TodoWrite', undefined, true],
+  ['TaskUpdate', { taskId: '1', status: 'completed' }, true],
   ['Bash', { command: 'git status' }, true],
   ['Bash', { command: 'rm -rf /' }, false],
   ['Bash', { command: 42 }, false],

@@ -13,6 +13,11 @@ export const ACCEPT_EDITS_SAFE_READONLY_TOOLS: readonly string[] = [
   'LS',
   'NotebookRead',
   'TodoWrite',
+  // Its own plan as well, since Claude keeps it step by step.
+  'TaskCreate',
+  'TaskGet',
+  'TaskList',
+  'TaskUpdate',
 ];
 
 /** They read and print, whatever they are given, except for the options in `WRITING_ARGUMENTS`. */
