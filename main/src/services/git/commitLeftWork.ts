@@ -1,18 +1,27 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { gitIdentityFallbackArgs } from '../../utils/gitIdentity';
 import { askAboutFiles } from './askGit';
+import { gitFoldersAt } from './gitFolders';
 import { isRepositoryRoot } from './refs';
 
 /**
  * Puts everything in a worktree that was never committed onto its branch, whatever state it is in. Neither hooks nor a
- * signature that somebody would have to type a password for can keep it from that.
+ * signature that somebody would have to type a password for can keep it from that. Rejects when it holds a repository
+ * of its own: of that, a branch keeps only the name. Nobody may work there any more.
  */
 export async function commitLeftWork(worktreePath: string, message: string): Promise<void> {
   // Git would answer for the project around a folder that has lost its link.
   if (!(await isRepositoryRoot(worktreePath))) return;
   if (!(await askAboutFiles(worktreePath, ['status', '--porcelain']))) return;
+  const [folder = ''] = gitFoldersAt(worktreePath);
+  rmSync(join(folder, 'index.lock'), { force: true }); // of an agent that was ended in the middle of its git
   await askAboutFiles(worktreePath, ['add', '--all']);
+  const added = await askAboutFiles(worktreePath, ['diff', '--cached', '--raw', '--diff-filter=A']);
+  const inner = /^:0+ 160000 .*\t(.+)$/m.exec(added)?.[1];
   const unattended = ['-c', 'core.hooksPath=/dev/null', '-c', 'commit.gpgSign=false'];
   const identity = await gitIdentityFallbackArgs(worktreePath);
   const commit = ['commit', '--quiet', '--allow-empty', '-m', message];
   await askAboutFiles(worktreePath, [...unattended, ...identity, ...commit]);
+  if (inner) throw new Error(`${inner} is a repository of its own, which is on no branch of this one`);
 }
