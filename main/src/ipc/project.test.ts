@@ -151,9 +151,11 @@ test('a project whose folder was moved is found again, with the worktrees in it 
     ...{ sessionId: inside.id, type: 'terminal' },
     initialState: { cwd: inside.worktreePath },
   });
-  const conversation = join(conversationFolderOf(inside.worktreePath), 'tea.jsonl');
-  mkdirSync(dirname(conversation), { recursive: true });
-  writeFileSync(conversation, '');
+  const conversationsIn = (path: string) => join(conversationFolderOf(path), 'tea.jsonl');
+  for (const path of [repository.path, inside.worktreePath]) {
+    mkdirSync(dirname(conversationsIn(path)), { recursive: true });
+    writeFileSync(conversationsIn(path), '');
+  }
   const clone = join(temporaryFolder(), 'clone');
   await repository.git(['clone', '--quiet', repository.path, clone]);
   const other = await gitProject();
@@ -181,7 +183,7 @@ test('a project whose folder was moved is found again, with the worktrees in it 
   expect(await repository.git(['status', '--short', '--branch'], worktree)).toBe('## inside\n?? work');
   expect(await repository.git(['status', '--short', '--branch'], beside)).toBe('## beside');
   expect(panelManager.getPanel(terminal.id)?.state.customState).toEqual({ cwd: worktree });
-  expect(existsSync(join(conversationFolderOf(worktree), 'tea.jsonl'))).toBe(true);
+  expect([now, worktree].map((path) => existsSync(conversationsIn(path)))).toEqual([true, true]);
 });
 
 test('the Run button runs the script in the checkout or for a session, and only its own project stops it', async () => {

@@ -87,6 +87,7 @@ export function registerProjectHandlers(
             sessionManager.refreshSessionFromDatabase(session.id);
           }
           void gitStatusManager.refreshGitStatusForProject(id);
+          deps.askAboutTrust(id);
         }
         const project = databaseService.updateProject(id, others);
         if (project) sessionManager.emit('project:updated', project);

@@ -1,6 +1,6 @@
 import { realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { encodeCwd } from '../../../shared/utils/encodeCwd';
 
 /** Where Claude Code keeps the conversations that were held in this folder, a file for each. */
@@ -11,11 +11,12 @@ export function conversationFolderOf(
   return join(projectsRoot, encodeCwd(realPathOf(worktreePath)));
 }
 
-/** As Claude Code names a folder, whatever links lead to it. */
+/** As Claude Code names a folder, or had named one that is gone, whatever links lead to it. */
 export function realPathOf(path: string): string {
   try {
     return realpathSync(path);
   } catch {
-    return path; // a worktree that is gone has no links either
+    const parent = dirname(path);
+    return parent === path ? path : join(realPathOf(parent), basename(path));
   }
 }
