@@ -52,6 +52,8 @@ test('a dismissed session ends what runs in it before its worktree goes', async 
   const { id, worktreePath } = await page.addSession('fix-login');
   page.write(id, "substrate = 'interactive', chat_run_id = 'gate'");
   writeFileSync(join(repository.path, '.git/hooks/pre-commit'), '#!/bin/sh\nexit 1\n', { mode: 0o755 });
+  await repository.git(['config', 'filter.lock.clean', 'tr a-z A-Z']);
+  writeFileSync(join(repository.path, '.git/info/attributes'), 'login.ts filter=lock\n');
   repository.write('login.ts', 'half done', worktreePath);
   let release = () => {};
   page.stopSessionAgents.mockReturnValue(new Promise<void>((resolve) => (release = resolve)));
@@ -64,7 +66,7 @@ test('a dismissed session ends what runs in it before its worktree goes', async 
   await eventually(() => archiveProgressManager.getActiveTasks()[0]?.status).toBe('completed');
   expect(steps).toEqual(['cancel runs', 'kill terminal', 'archive', 'remove worktree']);
   expect(existsSync(worktreePath)).toBe(false);
-  expect(await repository.git(['show', 'fix-login:login.ts'])).toBe('half done');
+  expect(await repository.git(['show', 'fix-login:login.ts'])).toBe('HALF DONE');
 
   steps.length = 0;
   expect(await ask('sessions:delete', id)).toEqual({ success: false, error: 'Session is already archived' });

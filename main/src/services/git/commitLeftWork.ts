@@ -1,8 +1,9 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { gitIdentityFallbackArgs } from '../../utils/gitIdentity';
-import { askAboutFiles } from './askGit';
+import { askAboutFiles, askGit } from './askGit';
 import { gitFoldersAt } from './gitFolders';
+import { committingEnv } from './ownPrograms';
 import { isRepositoryRoot } from './refs';
 
 /**
@@ -16,12 +17,12 @@ export async function commitLeftWork(worktreePath: string, message: string): Pro
   if (!(await askAboutFiles(worktreePath, ['status', '--porcelain']))) return;
   const [folder = ''] = gitFoldersAt(worktreePath);
   rmSync(join(folder, 'index.lock'), { force: true }); // of an agent that was ended in the middle of its git
-  await askAboutFiles(worktreePath, ['add', '--all']);
+  await askGit(worktreePath, ['add', '--all'], { env: committingEnv(worktreePath) });
   const added = await askAboutFiles(worktreePath, ['diff', '--cached', '--raw', '--diff-filter=A']);
   const inner = /^:0+ 160000 .*\t(.+)$/m.exec(added)?.[1];
   const unattended = ['-c', 'core.hooksPath=/dev/null', '-c', 'commit.gpgSign=false'];
   const identity = await gitIdentityFallbackArgs(worktreePath);
   const commit = ['commit', '--quiet', '--allow-empty', '-m', message];
-  await askAboutFiles(worktreePath, [...unattended, ...identity, ...commit]);
+  await askGit(worktreePath, [...unattended, ...identity, ...commit], { env: committingEnv(worktreePath) });
   if (inner) throw new Error(`${inner} is a repository of its own, which is on no branch of this one`);
 }
