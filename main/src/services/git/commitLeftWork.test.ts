@@ -18,6 +18,8 @@ test('left work joins its branch, whatever ended there, and a repository in it i
   await git(['init', '--quiet'], inner);
   await commit('Work', inner);
   write('more', 'Mine', worktree);
-  await expect(commitLeftWork(worktree, 'Left')).rejects.toThrow('inner is a repository of its own');
+  for (const _ of ['dismissed', 'deleted with the project']) {
+    await expect(commitLeftWork(worktree, 'Left')).rejects.toThrow('inner is a repository of its own');
+  }
   expect(await git(['show', 'fix:more'])).toBe('Mine');
 });

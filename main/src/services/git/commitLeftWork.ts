@@ -18,11 +18,13 @@ export async function commitLeftWork(worktreePath: string, message: string): Pro
   const [folder = ''] = gitFoldersAt(worktreePath);
   rmSync(join(folder, 'index.lock'), { force: true }); // of an agent that was ended in the middle of its git
   await askGit(worktreePath, ['add', '--all'], { env: committingEnv(worktreePath) });
-  const added = await askAboutFiles(worktreePath, ['diff', '--cached', '--raw', '--diff-filter=A']);
-  const inner = /^:0+ 160000 .*\t(.+)$/m.exec(added)?.[1];
+  const added = await askAboutFiles(worktreePath, ['diff', '--cached', '--raw', '-z', '--diff-filter=A']);
+  const inner = [...added.matchAll(/:0+ 160000 [^\0]*\0([^\0]+)/g)].map(([, path = '']) => path);
+  // Or whoever removes the worktree later would find nothing left in it.
+  await askGit(worktreePath, ['update-index', '--force-remove', '--', ...inner]);
   const unattended = ['-c', 'core.hooksPath=/dev/null', '-c', 'commit.gpgSign=false'];
   const identity = await gitIdentityFallbackArgs(worktreePath);
   const commit = ['commit', '--quiet', '--allow-empty', '-m', message];
   await askGit(worktreePath, [...unattended, ...identity, ...commit], { env: committingEnv(worktreePath) });
-  if (inner) throw new Error(`${inner} is a repository of its own, which is on no branch of this one`);
+  if (inner[0]) throw new Error(`${inner[0]} is a repository of its own, which is on no branch of this one`);
 }
