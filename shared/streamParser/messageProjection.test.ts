@@ -248,6 +248,16 @@ test('all that a background agent did stands below its call, however late that i
   ]);
 });
 
+test('a call has its answer also when that is read before the call', () => {
+  const newest = new MessageProjection('run-1');
+  newest.project(answer('make', 'ok', false));
+  const live = new MessageProjection('run-1');
+  live.resume([], structuredClone(newest.unfinished()));
+  const before = chatOf(said('m', call('make')));
+  live.resume(before);
+  expect(read(before)).toEqual(['assistant: Bash success']);
+});
+
 test('a frame that breaks the projection costs one warning and nothing else', () => {
   const warnings: string[] = [];
   const projection = new MessageProjection('run-1', { warn: (message) => warnings.push(message) });

@@ -23,7 +23,7 @@ import { reasonOfFailure } from './reasonOfFailure';
 
 type SystemEvent = Extract<ClaudeStreamEvent, { type: 'system' }>;
 
-const NOTHING: Unfinished = { openTasks: [], strayCalls: [] };
+const NOTHING: Unfinished = { openTasks: [], strayCalls: [], strayResults: [] };
 
 interface BackgroundTask extends Omit<OpenTask, 'id'> {
   /** The line that told of the task's end. */
@@ -59,19 +59,23 @@ export class MessageProjection {
    * Goes on after messages that were projected elsewhere: what comes now settles their calls and tasks. Those before
    * them may follow, and get what their sub-agents did since.
    */
-  resume(messages: readonly UnifiedMessage[], { openTasks, strayCalls }: Unfinished = NOTHING): void {
+  resume(
+    messages: readonly UnifiedMessage[],
+    { openTasks, strayCalls, strayResults }: Unfinished = NOTHING,
+  ): void {
     for (const { segments, metadata } of messages) {
       const [text] = segments;
       if (metadata?.taskId && text?.type === 'text') {
         this.tasks.set(metadata.taskId, { line: { text, metadata } });
       }
-      for (const segment of segments) if (segment.type === 'tool_call') this.resumeToolCall(segment.tool);
+      for (const segment of segments) if (segment.type === 'tool_call') this.addToolCall(segment.tool);
     }
     for (const { id, ...task } of openTasks) if (!this.tasks.has(id)) this.tasks.set(id, task);
     for (const [id, calls] of strayCalls) {
-      for (const call of calls) this.resumeToolCall(call);
+      for (const call of calls) this.addToolCall(call);
       this.strays.set(id, [...calls, ...(this.strays.get(id) ?? [])]);
     }
+    for (const [id, result] of strayResults) this.takeResult(id, result);
     this.newest ??= messages.at(-1) ?? null;
   }
 
@@ -80,12 +84,16 @@ export class MessageProjection {
     return {
       openTasks: [...this.tasks].flatMap(([id, { line, ...task }]) => (line ? [] : { id, ...task })),
       strayCalls: [...this.strays],
+      strayResults: [...this.waitingResults],
     };
   }
 
-  private resumeToolCall(call: ToolCall): void {
+  private addToolCall(call: ToolCall): void {
     this.toolCalls.set(call.id, call);
-    for (const child of call.childToolCalls ?? []) this.resumeToolCall(child);
+    const result = this.waitingResults.get(call.id);
+    if (result) settleToolCall(call, result);
+    this.waitingResults.delete(call.id);
+    for (const child of call.childToolCalls ?? []) this.addToolCall(child);
     const strays = this.strays.get(call.id);
     if (strays) call.childToolCalls = [...(call.childToolCalls ?? []), ...strays];
     this.strays.delete(call.id);
@@ -166,9 +174,7 @@ export class MessageProjection {
 
   private openToolCall({ id, name, input }: Extract<ContentBlock, { type: 'tool_use' }>): ToolCall {
     const call: ToolCall = { id, name, input, status: 'pending' };
-    this.toolCalls.set(id, call);
-    const result = this.waitingResults.get(id);
-    if (result) settleToolCall(call, result);
+    this.addToolCall(call);
     return call;
   }
 
@@ -185,13 +191,16 @@ export class MessageProjection {
   }
 
   private takeToolResult({ tool_use_id, content = '', is_error = false }: ToolResultBlock): void {
-    const result = {
+    this.takeResult(tool_use_id, {
       content: typeof content === 'string' ? content : JSON.stringify(content),
       isError: is_error,
-    };
-    const call = this.toolCalls.get(tool_use_id);
+    });
+  }
+
+  private takeResult(callId: string, result: ToolResult): void {
+    const call = this.toolCalls.get(callId);
     if (call) settleToolCall(call, result);
-    else this.waitingResults.set(tool_use_id, result);
+    else this.waitingResults.set(callId, result);
   }
 
   private projectSystem(event: SystemEvent): UnifiedMessage | null {

@@ -44,6 +44,8 @@ export interface Unfinished {
   openTasks: OpenTask[];
   /** What sub-agents did in it that were started before it, by the id of the call that started them. */
   strayCalls: [id: string, calls: ToolCall[]][];
+  /** What tools answered in it that were called before it, by the id of the call. */
+  strayResults: [id: string, result: ToolResult][];
 }
 
 /** What a system line is about. Producers of other messages may add fields of their own. */

@@ -50,7 +50,13 @@ function followed() {
     answer: async (before: number | null, ...entries: TranscriptEntry[]) => {
       const end = (entries.at(-1)?.position ?? 0) + 1;
       const earlierPlan = [{ id: '1', text: `as of ${before}`, state: 'open' as const }];
-      answers.shift()?.({ entries, unfinished: { openTasks: [], strayCalls: [] }, earlierPlan, before, end });
+      answers.shift()?.({
+        entries,
+        unfinished: { openTasks: [], strayCalls: [], strayResults: [] },
+        earlierPlan,
+        before,
+        end,
+      });
       await Promise.resolve();
       await Promise.resolve();
     },
