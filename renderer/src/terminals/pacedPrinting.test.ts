@@ -16,3 +16,21 @@ test('however much a program prints at once, its last lines are there, and how i
   expect(lastLine()?.getCell(0)?.isFgDefault()).toBe(true);
   expect(terminal.modes.bracketedPasteMode).toBe(true);
 });
+
+test('a program that hides the cursor again and again while nothing can be drawn fills no memory', () => {
+  let printed = 0;
+  let goOn: (() => void) | undefined;
+  const write = (text: string | Uint8Array, done?: () => void) => {
+    printed += text.length;
+    goOn = done;
+  };
+  const print = printPaced({ write });
+  const progress = '\u001b[?25l42 %\r\u001b[?25h'.repeat(3000);
+  for (let picture = 0; picture < 200; picture++) print(progress);
+  while (goOn) {
+    const next = goOn;
+    goOn = undefined;
+    next();
+  }
+  expect(printed).toBeLessThan(5_000_000);
+});

@@ -28,9 +28,14 @@ export function printPaced(terminal: Pick<Terminal, 'write'>): (text: string) =>
     if (isPrinting) terminal.write(take(), goOn);
   };
   const leaveOutOldest = () => {
-    let modes = '';
-    while (length > MOST_WAITING / 2) modes += take().match(MODES)?.join('') ?? '';
-    waiting.unshift(FRESH + modes);
+    const modes = new Set<string>();
+    while (length > MOST_WAITING / 2) {
+      for (const mode of take().match(MODES) ?? []) {
+        modes.delete(mode); // the last word counts, and some programs hide the cursor for every picture
+        modes.add(mode);
+      }
+    }
+    waiting.unshift(FRESH + [...modes].join(''));
     length += waiting[0]!.length;
   };
   return (text) => {
