@@ -53,7 +53,7 @@ export function OtherWays({ session, standing, message }: OtherWaysProps) {
         await sessionGit.push.mutate({ sessionId });
         showToast({ text: `The remote has ${worktreeName}.` });
       } catch (error) {
-        setRefusal(await refusedPush(sessionId, error));
+        setRefusal(refusedPush(error));
       }
     },
   };

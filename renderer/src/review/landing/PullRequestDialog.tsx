@@ -157,6 +157,6 @@ async function push(
     const { remoteUrl, branchName: branch } = remote;
     return { kind: 'pushed', branch, page: pullRequestPage(remoteUrl, { ...request, branch }) };
   } catch (error) {
-    return { kind: 'refused', ...(await refusedPush(sessionId, error)) };
+    return { kind: 'refused', ...refusedPush(error) };
   }
 }

@@ -1,4 +1,3 @@
-import { mainProcess } from '../../data/mainProcess';
 import { gitWordsOf } from './gitWordsOf';
 
 export interface RefusedPush {
@@ -8,12 +7,15 @@ export interface RefusedPush {
 }
 
 /** What the person is told about a push that failed. */
-export async function refusedPush(sessionId: string, error: unknown): Promise<RefusedPush> {
-  const remote = await mainProcess.sessionGit.getRemoteUrl.query({ sessionId }).catch(() => undefined);
+export function refusedPush(error: unknown): RefusedPush {
+  const words = gitWordsOf(error);
   return {
-    title: remote
-      ? 'The remote did not take the branch. Nothing has changed.'
-      : 'The project has no remote yet. Give it one with “git remote add origin”, then try again.',
-    words: gitWordsOf(error),
+    title: words.includes(NO_REMOTE)
+      ? 'The project has no remote yet. Give it one with “git remote add origin”, then try again.'
+      : 'The remote did not take the branch. Nothing has changed.',
+    words,
   };
 }
+
+/** Git takes the name for a path. One that is known stands here with its address. */
+const NO_REMOTE = "'origin' does not appear to be a git repository";
