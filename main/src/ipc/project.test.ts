@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -12,6 +12,7 @@ import { runGit } from '../utils/commandRunner';
 import { conversationFolderOf } from '../utils/conversationFolder';
 import { registerProjectHandlers } from './project';
 import { ESTABLISHED_COMMITS, isEstablishedRepo, RECHECK_MS } from './projects';
+import { piFolderOf } from './projects/takeConversationsAlong';
 
 async function projectPage() {
   const shop = await workspace();
@@ -152,9 +153,17 @@ test('a project whose folder was moved is found again, with the worktrees in it 
     initialState: { cwd: inside.worktreePath },
   });
   const conversationsIn = (path: string) => join(conversationFolderOf(path), 'tea.jsonl');
-  for (const path of [repository.path, inside.worktreePath]) {
-    mkdirSync(dirname(conversationsIn(path)), { recursive: true });
-    writeFileSync(conversationsIn(path), '');
+  const piConversationsIn = (path: string) => join(piFolderOf(path), 'tea.jsonl');
+  const now = join(temporaryFolder(), 'moved');
+  const held = {
+    [conversationsIn(repository.path)]: 'It grows',
+    [conversationsIn(inside.worktreePath)]: 'It grows',
+    [conversationsIn(join(now, 'worktrees/inside'))]: 'Left from when it was there before',
+    [piConversationsIn(inside.worktreePath)]: JSON.stringify({ cwd: inside.worktreePath }),
+  };
+  for (const [file, text] of Object.entries(held)) {
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, text);
   }
   const clone = join(temporaryFolder(), 'clone');
   await repository.git(['clone', '--quiet', repository.path, clone]);
@@ -163,7 +172,6 @@ test('a project whose folder was moved is found again, with the worktrees in it 
   const moveTo = (path: string) => ask('projects:update', project.id, { path });
 
   expect(await moveTo(clone)).toMatchObject({ error: expect.stringContaining('is still at') });
-  const now = join(temporaryFolder(), 'moved');
   renameSync(repository.path, now);
   mkdirSync(inside.worktreePath, { recursive: true }); // an agent wrote on
   expect(await ask('projects:get-all')).toMatchObject({ data: [{ is_gone: true }] });
@@ -183,7 +191,9 @@ test('a project whose folder was moved is found again, with the worktrees in it 
   expect(await repository.git(['status', '--short', '--branch'], worktree)).toBe('## inside\n?? work');
   expect(await repository.git(['status', '--short', '--branch'], beside)).toBe('## beside');
   expect(panelManager.getPanel(terminal.id)?.state.customState).toEqual({ cwd: worktree });
-  expect([now, worktree].map((path) => existsSync(conversationsIn(path)))).toEqual([true, true]);
+  expect(readFileSync(conversationsIn(now), 'utf8')).toBe('It grows');
+  expect(readFileSync(conversationsIn(worktree), 'utf8')).toBe('It grows');
+  expect(readFileSync(piConversationsIn(worktree), 'utf8')).toBe(JSON.stringify({ cwd: worktree }));
 });
 
 test('the Run button runs the script in the checkout or for a session, and only its own project stops it', async () => {

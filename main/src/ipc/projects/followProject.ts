@@ -1,5 +1,4 @@
 import { existsSync, statSync } from 'node:fs';
-import { cp } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
 import { hasCwdString } from '../../../../shared/types/panels';
 import type { DatabaseService, Project } from '../../database';
@@ -12,10 +11,10 @@ import {
   relinkWorktrees,
 } from '../../services/git';
 import type { PanelManager } from '../../services/panelManager';
-import { conversationFolderOf } from '../../utils/conversationFolder';
 import { isWithin } from '../../utils/isWithin';
 import { type Refusal, refuse } from '../requests';
 import type { StopSessionAgents } from '../sessions/sessionAgents';
+import { takeConversationsAlong } from './takeConversationsAlong';
 
 export interface ProjectMoveDeps {
   databaseService: DatabaseService;
@@ -90,10 +89,4 @@ async function holdsAny(repository: string, commits: readonly string[]): Promise
   const telling = [...new Set(commits)].slice(-TELLING_COMMITS);
   for (const commit of telling) if (await findCommit(repository, commit)) return true;
   return telling.length === 0;
-}
-
-/** Claude Code finds a conversation only by the folder in which it was held. */
-async function takeConversationsAlong(from: string, to: string): Promise<void> {
-  const [earlier, now] = [conversationFolderOf(from), conversationFolderOf(to)];
-  if (earlier !== now && existsSync(earlier)) await cp(earlier, now, { recursive: true, force: false });
 }
