@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
@@ -107,6 +107,13 @@ test('a project without a commit gets an empty one, and what is staged stays sta
   expect(failed).toEqual([]);
   expect(await git.git(['log', '--format=%s'])).toBe('Initial commit');
   expect(await git.git(['status', '--porcelain'])).toBe('A  README.md');
+});
+
+test('a project whose repository is gone says so, and where', async () => {
+  const { git, failed, ask } = await projectWithQueue();
+  rmSync(join(git.path, '.git'), { recursive: true });
+  await ask();
+  await eventually(() => failed[0]?.[1]).toContain(`No git repository is left at ${git.path}`);
 });
 
 test('a session that cannot be stored leaves nothing behind, and whoever waits learns why', async () => {

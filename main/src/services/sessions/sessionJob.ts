@@ -8,7 +8,7 @@ import type { Session } from '../../../../shared/types/session';
 import type { Project } from '../../database';
 import { gitIdentityFallbackArgs } from '../../utils/gitIdentity';
 import { isWithin } from '../../utils/isWithin';
-import { askGit, branchExists, hasBranchesAt, resolveGitRefToSha } from '../git';
+import { askGit, branchExists, hasBranchesAt, isRepositoryRoot, resolveGitRefToSha } from '../git';
 import { ensureGitExcludeEntries } from '../git/gitExclude';
 import type { PanelManager } from '../panelManager';
 import type { SessionManager } from '../sessionManager';
@@ -182,6 +182,11 @@ async function hideFromProject(projectPath: string, baseDir: string, logger: Log
 /** A worktree needs a commit to start from. The empty one we make touches neither files nor staged changes. */
 async function ensureFirstCommit(projectPath: string): Promise<void> {
   if (await resolveGitRefToSha(projectPath, 'HEAD')) return;
+  if (!(await isRepositoryRoot(projectPath))) {
+    throw new Error(
+      `No git repository is left at ${projectPath}. Put it back, or make a new one there with "git init".`,
+    );
+  }
   const emptyTree = (await askGit(projectPath, ['hash-object', '-w', '-t', 'tree', '--stdin'])).trim();
   const identity = await gitIdentityFallbackArgs(projectPath);
   const commit = ['commit-tree', '-m', 'Initial commit', emptyTree];
