@@ -23,6 +23,7 @@ import { classes } from '../components/classes';
 import { Placeholder } from '../components/states/Placeholder';
 import { Quiet } from '../components/states/Quiet';
 import { Strip } from '../components/states/Strip';
+import { capitalised } from '../components/words';
 import { mainProcess, queries } from '../data/mainProcess';
 import type { Place } from '../frame/place';
 import { Sheet, SheetHead } from '../frame/Sheet';
@@ -159,7 +160,7 @@ function Connection({ connection }: { connection: ConnectionSummary }) {
               label={LABELS[marker] ?? 'Note'}
               isCalm
             >
-              {line}
+              {capitalised(line)}
             </Line>
           ))}
         </div>

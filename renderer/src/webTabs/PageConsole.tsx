@@ -47,6 +47,7 @@ export function PageConsole({ tabId, onSelect, onClose }: PageConsoleProps) {
         <Button look="bare" isSmall icon={X} aria-label="Close the console" onClick={onClose} />
       </header>
       <div className="page-log" role="log" aria-live="off" aria-label="Lines" tabIndex={0} ref={lines}>
+        {open.entries.length === 0 && <p className="dim">Nothing yet.</p>}
         {shown === 'console'
           ? messages.entries.map((entry) => <Message key={entry.seq} entry={entry} />)
           : requests.entries.map((entry) => <Request key={entry.seq} entry={entry} />)}

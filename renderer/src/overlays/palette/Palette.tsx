@@ -7,7 +7,7 @@ import { Mark } from '../../components/basics/Mark';
 import { classes } from '../../components/classes';
 import { useValue, Value } from '../../data/store';
 import { Dialog } from '../Dialog';
-import { actionSource, type Finding, type FindSource, highlight } from './findings';
+import { actionSource, askedSources, type Finding, type FindSource, highlight } from './findings';
 import { useFindings } from './useFindings';
 
 /** What could be done when the palette was opened; it covers the page, whose actions then rest. */
@@ -107,7 +107,9 @@ function Finder({ sources, actions }: FinderProps) {
           </div>
         ))}
       </div>
-      {text && findings.length === 0 && <p className="nothing">Nothing is called “{text}”.</p>}
+      {text && findings.length === 0 && (
+        <p className="nothing">Nothing is called “{askedSources(text, allSources).words}”.</p>
+      )}
     </>
   );
 }

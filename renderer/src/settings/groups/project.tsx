@@ -190,7 +190,7 @@ export const project: SettingsGroup = {
         }),
         choice({
           id: 'project.solution_thoroughness',
-          name: 'Work is meant',
+          name: 'How finished work should be',
           words: 'thoroughness prototype production',
           useHeld: () =>
             useOfProject(
@@ -202,9 +202,9 @@ export const project: SettingsGroup = {
             ),
           useChoices: choicesOf({
             [THOROUGHNESS_UNSAID]: ['As each brief says', 'Agents ask where it says nothing.'],
-            prototype: ['As a prototype', 'It shows an idea.'],
-            v1: ['As a first version', 'People use it.'],
-            production: ['To last', 'Many people rely on it.'],
+            prototype: ['A prototype', 'It shows an idea.'],
+            v1: ['A first version', 'People use it.'],
+            production: ['Made to last', 'Many people rely on it.'],
           }),
         }),
         written({
