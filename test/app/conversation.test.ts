@@ -38,8 +38,8 @@ test('a person starts an agent, allows what it asks for and says more meanwhile,
   await page.locator('.xterm-helper-textarea').waitFor();
   await keyboard.press('F6');
   await keyboard.press('Control+j'); // from the terminal back to what is asked
-  await open(page).locator('.composer-in textarea').focus();
-  await keyboard.type('Water it');
+  await eventually(() => ask.evaluate((card) => card === document.activeElement)).toBe(true);
+  await keyboard.type('Water it'); // which is no answer
   await keyboard.press('Enter');
   await page.getByText('sent when this turn ends').waitFor();
   await keyboard.type('And the'); // a draft that is not sent

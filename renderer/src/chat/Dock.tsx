@@ -65,7 +65,7 @@ export function Dock({ session, panel, onSend }: DockProps) {
           <QueuedMessage
             key={id}
             text={text}
-            isTurnUnderWay={isAtWork(panel)}
+            isTurnUnderWay={isAtWork(panel) || outbox.isUnderWay}
             onSendNow={() => outbox.sendQueuedNow(id)}
             onRemove={() => outbox.removeQueued(id)}
           />

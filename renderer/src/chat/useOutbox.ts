@@ -24,6 +24,7 @@ export function useOutbox(session: Session, panel: ToolPanel, onSend: () => void
   const files = useAttachments(key, session.id);
   const queue = useQueue(panel.id);
   const [refusal, setRefusal] = useState<unknown>();
+  /** The first of them: what is sent meanwhile waits in the queue. */
   const [underWay, setUnderWay] = useState<string>();
   const isSlow = useLasts(underWay !== undefined, SLOW_MS);
 
@@ -37,7 +38,7 @@ export function useOutbox(session: Session, panel: ToolPanel, onSend: () => void
   /** False when it was refused; then it is back in the field, so that nothing is lost. */
   const deliver = async (message: string, by: Send): Promise<boolean> => {
     setRefusal(undefined);
-    setUnderWay(message);
+    setUnderWay((first) => first ?? message);
     onSend();
     try {
       await by(message);
@@ -47,7 +48,7 @@ export function useOutbox(session: Session, panel: ToolPanel, onSend: () => void
       putMessageBack(key, message);
       return false;
     } finally {
-      setUnderWay(undefined);
+      setUnderWay((first) => (first === message ? undefined : first));
     }
   };
   const sendDraft = (by: Send) =>
@@ -74,6 +75,7 @@ export function useOutbox(session: Session, panel: ToolPanel, onSend: () => void
     refusal,
     /** What no agent has taken yet, once that lasts. */
     underWay: isSlow ? underWay : undefined,
+    isUnderWay: underWay !== undefined,
     queued: queue.messages,
     send: () => void sendDraft(send),
     interruptAndSend: () => void sendDraft(interrupt),

@@ -10,10 +10,23 @@ export function useReadyToType(field: RefObject<HTMLElement | null>, isAsked: bo
   const isVisible = useContext(PaceContext) === 'frame';
   useEffect(() => {
     const isFree = isFocusFree() || document.activeElement?.closest('.rail');
-    // A menu closes when the focus leaves it, and a conversation may arrive after one was opened.
-    const isChoosing = document.querySelector('[role="menu"]') !== null;
-    if (isVisible && !isAsked && isFree && !isChoosing) field.current?.focus();
+    if (isVisible && !isAsked && isFree && !isChoosing()) field.current?.focus();
     // Only on arriving: an answer that was given meanwhile moves nothing.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [isVisible, field]);
+
+  // What had the focus may be gone, as an ask is once it is answered. Nobody's words are lost for that.
+  useEffect(() => {
+    if (!isVisible) return;
+    const takeWords = (event: KeyboardEvent) => {
+      const isText = /^\S$/u.test(event.key) && !event.ctrlKey && !event.metaKey && !event.altKey;
+      const isFree = isFocusFree() || document.activeElement?.matches('.ask-card');
+      if (isText && isFree && !isChoosing()) field.current?.focus();
+    };
+    window.addEventListener('keydown', takeWords);
+    return () => window.removeEventListener('keydown', takeWords);
+  }, [isVisible, field]);
 }
+
+/** A menu closes when the focus leaves it, and a conversation may arrive after one was opened. */
+const isChoosing = (): boolean => document.querySelector('[role="menu"], [role="dialog"]') !== null;
