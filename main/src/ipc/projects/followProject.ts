@@ -71,16 +71,15 @@ export async function followProject(
   const places = [...worktrees, ...worktreesOf(databaseService.getRunWorktreeRefs(project.id))];
   await relinkWorktrees(to, places, follow);
   for (const place of [from, ...places]) await takeConversationsAlong(place, follow(place));
-  // Nothing tells that it is the repository whose rules somebody has trusted.
-  if (commits.length === 0) databaseService.updateProject(project.id, { permission_trust: null });
-  moveProjectFolder(databaseService.getDb(), { projectId: project.id, from, to });
-
   for (const { id, type } of live.flatMap((session) => panelManager.getPanelsForSession(session.id))) {
     if (type !== 'terminal') continue;
     await panelManager.updateCustomState(id, (state) =>
       hasCwdString(state) ? { ...state, cwd: follow(state.cwd) } : state,
     );
   }
+  // Nothing tells that it is the repository whose rules somebody has trusted.
+  if (commits.length === 0) databaseService.updateProject(project.id, { permission_trust: null });
+  moveProjectFolder(databaseService.getDb(), { projectId: project.id, from, to });
   return undefined;
 }
 
