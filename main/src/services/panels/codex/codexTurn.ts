@@ -9,7 +9,6 @@ import { endedEarly } from '../cli/failureTexts';
 import { TurnTranscript } from '../cli/turnTranscript';
 import { AppServerEndedError, AppServerExitedError } from './appServer/errors';
 import {
-  buildResultEvent,
   CODEX_EVENT_SOURCE,
   formatTurnError,
   projectLiveText,
@@ -168,13 +167,9 @@ export class CodexTurn implements BoundTurn {
     return event.type === 'item.completed' && event.item.type === 'userMessage';
   }
 
-  private emitFailure(result: string): void {
+  private emitFailure(failure: string): void {
     this.hasResult = true;
-    const threadId = this.entry.conversationId ?? undefined;
-    const durationMs = Date.now() - this.startedAtMs;
-    this.transcript.emit(
-      buildResultEvent({ threadId, durationMs, usage: this.usage, isError: true, result }),
-    );
+    this.transcript.conclude({ failure, usage: this.usage, conversationId: this.entry.conversationId });
   }
 
   private get usage(): AgentResultEvent['usage'] {

@@ -68,7 +68,7 @@ export function projectLiveText(event: TurnSessionEvent): LiveTextFrame | null {
   return { type: 'stream_event', event: { type: 'content_block_delta', delta: { text: event.delta } } };
 }
 
-export function buildResultEvent(turn: {
+function buildResultEvent(turn: {
   threadId?: string;
   durationMs: number;
   isError: boolean;

@@ -33,7 +33,6 @@ export {
   AppServerTransportError,
 } from './errors';
 export {
-  buildResultEvent,
   formatTurnError,
   projectLiveText,
   projectTurnSessionEvent,
