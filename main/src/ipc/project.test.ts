@@ -5,9 +5,11 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { NewProject } from '../../../shared/types/project';
 import { eventually, gitProject, temporaryFolder } from '../../../test/builders';
 import { pageRequests } from '../../../test/builders/pageRequests';
+import { trackerConnection } from '../../../test/builders/trackerConnection';
 import { workspace } from '../../../test/builders/workspace';
 import { ArchiveProgressManager } from '../services/archiveProgressManager';
 import { LogsManager, ScriptExecutionTracker } from '../services/panels/logPanel';
+import { getConnection } from '../services/trackerSync/store';
 import { runGit } from '../utils/commandRunner';
 import { conversationFolderOf } from '../utils/conversationFolder';
 import { registerProjectHandlers } from './project';
@@ -153,6 +155,11 @@ test('a project whose folder was moved is found again, with the worktrees in it 
     initialState: { cwd: inside.worktreePath },
   });
   const conversationsIn = (path: string) => join(conversationFolderOf(path), 'tea.jsonl');
+  const trackerAt = (workspacePath: string) => JSON.stringify({ label: 'Shop', workspacePath });
+  const tracker = trackerConnection(
+    { db: databaseService.getDb(), projectId: project.id },
+    { provider: 'beads', source_json: trackerAt(repository.path) },
+  );
   const piConversationsIn = (path: string) => join(piFolderOf(path), 'tea.jsonl');
   const now = join(temporaryFolder(), 'moved');
   const held = {
@@ -191,6 +198,7 @@ test('a project whose folder was moved is found again, with the worktrees in it 
   expect(await repository.git(['status', '--short', '--branch'], worktree)).toBe('## inside\n?? work');
   expect(await repository.git(['status', '--short', '--branch'], beside)).toBe('## beside');
   expect(panelManager.getPanel(terminal.id)?.state.customState).toEqual({ cwd: worktree });
+  expect(getConnection(databaseService.getDb(), tracker.id)?.source_json).toBe(trackerAt(now));
   expect(readFileSync(conversationsIn(now), 'utf8')).toBe('It grows');
   expect(readFileSync(conversationsIn(worktree), 'utf8')).toBe('It grows');
   expect(readFileSync(piConversationsIn(worktree), 'utf8')).toBe(JSON.stringify({ cwd: worktree }));

@@ -16,15 +16,26 @@ const PLACES = [
   ['workflow_runs', 'worktree_path', 'project_id'],
 ] as const;
 
-const moves = PLACES.map(([table, column, project]) =>
-  statement<[move: Move & { sep: string }]>(`
-    UPDATE ${table} SET ${column} = @to || substr(${column}, length(@from) + 1)
-    WHERE ${project} = @projectId AND substr(${column} || @sep, 1, length(@from) + 1) = @from || @sep`),
+type MoveColumn = ReturnType<typeof statement<[move: Move & { sep: string }]>>;
+
+const moved = (place: string) => `@to || substr(${place}, length(@from) + 1)`;
+const isInside = (place: string) => `substr(${place} || @sep, 1, length(@from) + 1) = @from || @sep`;
+
+const moves = PLACES.map(
+  ([table, column, project]): MoveColumn =>
+    statement(`
+    UPDATE ${table} SET ${column} = ${moved(column)} WHERE ${project} = @projectId AND ${isInside(column)}`),
 );
+
+/** A tracker that lives in the folder itself. */
+const WORKSPACE = `(source_json ->> '$.workspacePath')`;
+const moveTracker: MoveColumn = statement(`
+  UPDATE tracker_connections SET source_json = json_set(source_json, '$.workspacePath', ${moved(WORKSPACE)})
+  WHERE project_id = @projectId AND provider = 'beads' AND ${isInside(WORKSPACE)}`);
 
 /** The project's folder lies elsewhere now, and with it all that is in it. */
 export function moveProjectFolder(db: DatabaseLike, move: Move): void {
   db.transaction(() => {
-    for (const moveColumn of moves) moveColumn(db).run({ ...move, sep });
+    for (const moveColumn of [...moves, moveTracker]) moveColumn(db).run({ ...move, sep });
   })();
 }
