@@ -140,7 +140,7 @@ test('a long conversation opens at its end, finds what was said at its beginning
     await Promise.resolve(); // the field is empty then, and the refusal on its way
     document.execCommand('insertText', false, 'Or a golfer?');
   });
-  await page.getByText('Nothing is left at').waitFor();
+  await page.getByText('Nothing is left of this project').waitFor();
   expect(await field.inputValue()).toBe('Is it a bird?\n\nOr a golfer?');
 });
 

@@ -91,10 +91,16 @@ test('a message that no agent takes leaves the chat as it was', async () => {
   expect([statusOf(sessionId), said()]).toEqual([before, []]);
 
   codex.refusal = undefined;
-  rmSync(databaseService.getSession(sessionId)!.worktree_path, { recursive: true });
-  expect(await ask('panels:continue', panelId, 'Plant tea')).toMatchObject({
-    error: expect.stringContaining('The worktree of this session is gone.'),
-  });
+  const { worktree_path, project_id } = databaseService.getSession(sessionId)!;
+  const repository = join(databaseService.getProject(project_id!)!.path, '.git');
+  for (const [lost, error] of [
+    [worktree_path, 'The worktree of this session is gone.'],
+    [repository, 'Nothing is left of this project'],
+  ] as const) {
+    rmSync(lost, { recursive: true });
+    const refusal = { error: expect.stringContaining(error) };
+    expect(await ask('panels:continue', panelId, 'Plant tea')).toMatchObject(refusal);
+  }
   expect([codex.spawns, statusOf(sessionId)]).toEqual([[], before]);
 });
 

@@ -31,9 +31,11 @@ export function requireWorktree(db: DatabaseLike, sessionId: string, heldPath?: 
   if (isThere(worktreePath)) {
     throw new Error('This project was moved during the run. Start Halvoran again, then try this step again.');
   }
+  // Its folder may be there again: agents that still write there make it anew.
+  const isProjectGone = projectPath && !existsSync(join(projectPath, '.git'));
   throw new Error(
-    projectPath && !existsSync(projectPath)
-      ? `Nothing is left at ${projectPath}, where this project was. Put it back, or say at the top left where it is now.`
+    isProjectGone
+      ? `Nothing is left of this project at ${projectPath}. Put it back, or say at the top left where it is now.`
       : `The worktree of this session is gone. Its branch ${branch} is still in the project: start a new session from it.`,
   );
 }
