@@ -52,6 +52,7 @@ function Backlog({ projectId, openId }: { projectId: number; openId: string | un
     keys: 'i',
     run: () => {
       show('board');
+      setWords(''); // the new one might not be among what they show
       setAdding(true);
       setTimesAsked(timesAsked + 1);
     },
@@ -131,7 +132,7 @@ function Backlog({ projectId, openId }: { projectId: number; openId: string | un
           stages={stages}
           words={words}
           openItem={openItem}
-          isAdding={isAdding}
+          timesAsked={isAdding ? timesAsked : 0}
           onAdded={() => setAdding(false)}
         />
       )}

@@ -21,17 +21,23 @@ interface BoardProps {
   /** Typed by the person, to see only some of the cards. */
   words: string;
   openItem: BacklogTaskItem | undefined;
-  /** The entry for one more idea is open. */
-  isAdding: boolean;
+  /** How often the entry for one more idea was asked for; 0 once it is closed. */
+  timesAsked: number;
   onAdded: () => void;
 }
 
 /** The stages from left to right, and all there is to the open card. */
-export function Board({ projectId, items, stages, words, openItem, isAdding, onAdded }: BoardProps) {
+export function Board({ projectId, items, stages, words, openItem, timesAsked, onAdded }: BoardProps) {
   const byId = useMemo(() => new Map(items.map((item) => [item.id, item])), [items]);
   const columns = useMemo(() => arrangeBoard(items, stages, words), [items, stages, words]);
-  const { isOpen, toggle } = useFolding(columns, openItem?.stage_id);
+  const { isOpen: isUnfolded, toggle } = useFolding(columns, openItem?.stage_id);
+  const isOpen = (column: Column) => isUnfolded(column) || (timesAsked > 0 && column === columns[0]);
   const parts = useIdeaParts(projectId);
+  const fold = (column: Column) => {
+    const isHeldOpen = isOpen(column) && !isUnfolded(column);
+    if (column === columns[0]) onAdded();
+    if (!isHeldOpen) toggle(column);
+  };
   useActions([
     ...walkActions(columns.filter(isOpen), openItem?.id),
     ...moveActions(columns, openItem),
@@ -55,11 +61,12 @@ export function Board({ projectId, items, stages, words, openItem, isAdding, onA
       <div className="split board" style={{ gridTemplateColumns: widths.join(' ') }}>
         {columns.map((column, index) => {
           const { id } = column.stage;
-          const shared = { column, onFold: () => toggle(column), onDrop: drop };
+          const shared = { column, onFold: () => fold(column), onDrop: drop };
           return isOpen(column) ? (
             <BoardColumn key={id} {...shared} openId={openItem?.id} factsOf={facts}>
-              {index === 0 && isAdding && (
+              {index === 0 && timesAsked > 0 && (
                 <NewEntityField
+                  key={timesAsked} // brings the focus back
                   label="An idea"
                   entity={{ projectId, entityType: 'idea' }}
                   hasFocus

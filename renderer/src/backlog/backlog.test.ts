@@ -85,4 +85,11 @@ test('the tasks of an idea are written one after the other, and come under one e
   await panel.getByRole('button', { name: 'Take it off' }).click();
   await page.locator('.card b', { hasText: 'A pond' }).waitFor({ state: 'detached' });
   expect(await panel.getByText('Take “A pond” off the board?').count()).toBe(0);
+
+  const more = page.getByRole('button', { name: /^Idea ?I$/ });
+  await more.click();
+  await more.click(); // the field that is open already takes what is typed, too
+  await keyboard.type('A bench');
+  await keyboard.press('Enter');
+  await page.locator('.card b', { hasText: 'A bench' }).waitFor();
 });
