@@ -23,12 +23,13 @@ export interface ChoiceListProps<Id extends string> {
 /** A small button that shows what is chosen, and opens the other possibilities. */
 export function ChoiceMenu<Id extends string>({
   look,
+  className,
   ...choice
-}: ChoiceListProps<Id> & Pick<ButtonProps, 'look'>) {
+}: ChoiceListProps<Id> & Pick<ButtonProps, 'look' | 'className'>) {
   const chosen = choice.choices.find(({ id }) => id === choice.value)?.label ?? choice.value;
   return (
     <ChoiceList {...choice}>
-      <Button look={look} isSmall aria-label={`${choice.label}: ${chosen}`}>
+      <Button look={look} className={className} isSmall aria-label={`${choice.label}: ${chosen}`}>
         {chosen} <ChevronDown aria-hidden />
       </Button>
     </ChoiceList>

@@ -19,6 +19,7 @@ export function ComparisonMenu({ session }: { session: Session }) {
   return (
     <ChoiceMenu
       label="Comparison"
+      className="roomy-only"
       choices={choices}
       value={chosen ?? choices[0]!.id}
       onChange={(ref) => comparisons.set(session.id, ref)}
