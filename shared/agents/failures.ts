@@ -1,5 +1,8 @@
 /** What stands behind the text with which an agent's turn has failed. */
 
+import { isRecord } from '../utils/isRecord';
+import { parsedJson } from '../utils/parsedJson';
+
 interface NamedPattern {
   name: string;
   pattern: RegExp;
@@ -98,4 +101,18 @@ function wallClockReset(error: string, nowMs: number): number | null {
   const isAfternoon = time[3]?.toLowerCase() === 'p';
   const resetMs = new Date(nowMs).setHours((hour % 12) + (isAfternoon ? 12 : 0), minute, 0, 0);
   return resetMs > nowMs ? resetMs : resetMs + DAY_MS;
+}
+
+/**
+ * What an agent says of its failure, without what is meant for programs. Codex adds its own name of the fault, labels
+ * the explanations after that, and passes on the answer of its model's service as it came.
+ */
+export function reasonInWords(error: string): string {
+  const reason = error
+    .replace(/^Error: /, '')
+    .replace(/\nCodex provider error: .*/, '')
+    .replace(/\nCodex (?:provider details|misalignment \(.*?\)): /g, '\n');
+  const answer = parsedJson(reason);
+  const refusal = isRecord(answer) && isRecord(answer.error) ? answer.error.message : undefined;
+  return typeof refusal === 'string' ? refusal : reason;
 }

@@ -1,6 +1,7 @@
+import { reasonInWords } from '../../../shared/agents/failures';
 import type { MessageMetadata, ToolCall, UnifiedMessage } from '../../../shared/types/unifiedMessage';
 import { withoutAbsent } from '../../../shared/utils/withoutAbsent';
-import { noticeInWords, reasonInWords } from '../sessions/failure';
+import { noticeInWords } from '../sessions/failure';
 import { deedOf } from './deeds';
 
 /** What stands in a conversation, a row each. */

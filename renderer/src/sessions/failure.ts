@@ -1,6 +1,4 @@
-import { classifyErrorPattern, parseLimitResetDelayMs } from '../../../shared/agents/failures';
-import { isRecord } from '../../../shared/utils/isRecord';
-import { parsedJson } from '../../../shared/utils/parsedJson';
+import { classifyErrorPattern, parseLimitResetDelayMs, reasonInWords } from '../../../shared/agents/failures';
 import { timeOfDay } from '../components/time';
 
 interface FailureInWords {
@@ -13,21 +11,7 @@ interface FailureInWords {
 export const isSignedOut = (error: string | undefined): boolean =>
   classifyErrorPattern(error).startsWith('auth-');
 
-/**
- * What an agent says of its failure, without what is meant for programs. Codex adds its own name of the fault, labels
- * the explanations after that, and passes on the answer of its model's service as it came.
- */
-export function reasonInWords(error: string): string {
-  const reason = error
-    .replace(/^Error: /, '')
-    .replace(/\nCodex provider error: .*/, '')
-    .replace(/\nCodex (?:provider details|misalignment \(.*?\)): /g, '\n');
-  const answer = parsedJson(reason);
-  const refusal = isRecord(answer) && isRecord(answer.error) ? answer.error.message : undefined;
-  return typeof refusal === 'string' ? refusal : reason;
-}
-
-/** The same for the conversation. A lost connection tells what to do, and only then how the agent's tool names it. */
+/** What an agent says of its failure, for the conversation. A lost connection tells what to do, and only then how the agent's tool names it. */
 export function noticeInWords(reason: string): string {
   if (!classifyErrorPattern(reason).startsWith('net-')) return reason;
   return `The model cannot be reached. Try again once the network is back. (${reason})`;

@@ -1,3 +1,4 @@
+import { reasonInWords } from '../../../../shared/agents/failures';
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { fencedMarkdown } from '../../../../shared/utils/foreignText';
 import { readIfThere } from '../../database/olderSchema';
@@ -41,7 +42,7 @@ function failureText(stepName: string, { error, attempts }: NonNullable<GateOpti
   return [
     `**${stepName}** has failed after ${attempts} attempt${attempts === 1 ? '' : 's'}.`,
     '',
-    fencedMarkdown(error?.trim() || 'No error text was reported.'),
+    fencedMarkdown(reasonInWords(error?.trim() || 'No error text was reported.')),
     '',
     '- **Approve** — go on without this step.',
     '- **Revise** — run it again, with what you write as its guidance.',
