@@ -49,3 +49,13 @@ test('what nobody has chosen is left to variants that take turns', () => {
     agentRuntime: 'codex-sdk',
   });
 });
+
+test('who is switched off neither works nor checks unless somebody says so', () => {
+  const settings = { agentProviderAccess: { claude: false } };
+  const staffing = usualStaffing(sprint, settings);
+  expect(staffing).toMatchObject({ worker: 'codex-sdk', checker: 'codex' });
+  expect(staffedLaunch(sprint, staffing, { settings })).toMatchObject({
+    agentRuntime: 'codex-sdk',
+    runtimeMix: 'codex',
+  });
+});

@@ -1,6 +1,10 @@
 /** Who does the work of a run, who checks it and who leads it, and how a launch says so. */
-import type { AgentProvider } from '../../../../shared/agents/providers';
-import { providerForRuntime, type WorkflowLaunchableRuntime } from '../../../../shared/agents/runtimes';
+import { type AgentProvider, workingProviders } from '../../../../shared/agents/providers';
+import {
+  providerForRuntime,
+  WORKFLOW_LAUNCHABLE_RUNTIMES,
+  type WorkflowLaunchableRuntime,
+} from '../../../../shared/agents/runtimes';
 import {
   DEFAULT_RUNTIME_MIX,
   isMixedRuntimeMix,
@@ -22,8 +26,22 @@ export interface Staffing {
   leader: ExecutionModel;
 }
 
-/** What it is when the person changes nothing. */
+/** What it is when the person changes nothing. Nobody in it is switched off, while another is on. */
 export function usualStaffing(workflow: Workflow, settings: Partial<AppConfig> = {}): Staffing {
+  const wanted = wantedStaffing(workflow, settings);
+  const access = workingProviders(settings);
+  const isOn = (runtime: WorkflowLaunchableRuntime) => access[providerForRuntime(runtime)];
+  const worker = isOn(wanted.worker) ? wanted.worker : WORKFLOW_LAUNCHABLE_RUNTIMES.find(isOn);
+  return worker === wanted.worker && access[wanted.checker]
+    ? wanted
+    : possible({
+        ...wanted,
+        worker: worker ?? wanted.worker,
+        checker: providerForRuntime(worker ?? wanted.worker),
+      });
+}
+
+function wantedStaffing(workflow: Workflow, settings: Partial<AppConfig>): Staffing {
   const { agentRuntime, substrate } = usualLaunch(workflow, settings);
   const mix = mixOf(workflow);
   const claude = substrate === 'interactive' ? 'claude-interactive' : 'claude-sdk';
@@ -78,7 +96,8 @@ export function staffedLaunch(
   const { agentRuntime, substrate, model } = usualLaunch(workflow, settings);
   const usual = usualStaffing(workflow, settings);
   const isUsual = worker === usual.worker && staffing.checker === usual.checker && leader === usual.leader;
-  const isChosen = !isUsual || agentRuntime !== undefined || substrate === 'interactive';
+  const isReplaced = worker !== wantedStaffing(workflow, settings).worker;
+  const isChosen = !isUsual || isReplaced || agentRuntime !== undefined || substrate === 'interactive';
   const suitsModel = providerForRuntime(worker) === providerForRuntime(agentRuntime ?? 'claude-sdk');
   const mix = isHalvoranWorkflowName(workflow.name) ? wantedMix(staffing) : DEFAULT_RUNTIME_MIX;
   return {
