@@ -162,7 +162,10 @@ test('a project whose folder was moved is found again, with the worktrees in it 
   );
   const piConversationsIn = (path: string) => join(piFolderOf(path), 'tea.jsonl');
   const now = join(temporaryFolder(), 'moved');
+  const notesOn = (path: string) => join(conversationFolderOf(path), 'memory/MEMORY.md');
   const held = {
+    [notesOn(repository.path)]: 'Tea is green',
+    [notesOn(now)]: 'Tea is black',
     [conversationsIn(repository.path)]: 'It grows',
     [conversationsIn(inside.worktreePath)]: 'It grows',
     [conversationsIn(join(now, 'worktrees/inside'))]: 'Left from when it was there before',
@@ -174,8 +177,9 @@ test('a project whose folder was moved is found again, with the worktrees in it 
   }
   const clone = join(temporaryFolder(), 'clone');
   await repository.git(['clone', '--quiet', repository.path, clone]);
-  const other = await gitProject();
-  await other.git(['commit', '--quiet', '--allow-empty', '--amend', '--message', 'Another']);
+  const other = temporaryFolder();
+  await repository.git(['init', '--quiet'], other);
+  await repository.git(['commit', '--quiet', '--allow-empty', '--message', 'Another'], other);
   const moveTo = (path: string) => ask('projects:update', project.id, { path });
 
   expect(await moveTo(clone)).toMatchObject({ error: expect.stringContaining('is still at') });
@@ -185,7 +189,7 @@ test('a project whose folder was moved is found again, with the worktrees in it 
   const refusals = {
     [join(now, 'gone')]: 'There is no folder',
     [temporaryFolder()]: 'is no git repository',
-    [other.path]: 'another repository',
+    [other]: 'another repository',
     [clone]: 'without the worktrees',
   };
   for (const [path, error] of Object.entries(refusals)) {
@@ -199,6 +203,7 @@ test('a project whose folder was moved is found again, with the worktrees in it 
   expect(await repository.git(['status', '--short', '--branch'], beside)).toBe('## beside');
   expect(panelManager.getPanel(terminal.id)?.state.customState).toEqual({ cwd: worktree });
   expect(getConnection(databaseService.getDb(), tracker.id)?.source_json).toBe(trackerAt(now));
+  expect(readFileSync(notesOn(now), 'utf8')).toBe('Tea is black');
   expect(readFileSync(conversationsIn(now), 'utf8')).toBe('It grows');
   expect(readFileSync(conversationsIn(worktree), 'utf8')).toBe('It grows');
   expect(readFileSync(piConversationsIn(worktree), 'utf8')).toBe(JSON.stringify({ cwd: worktree }));

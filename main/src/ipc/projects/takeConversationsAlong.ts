@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { cp, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { extname, join } from 'node:path';
 import { conversationFolderOf, realPathOf } from '../../utils/conversationFolder';
 
 /**
@@ -10,7 +10,9 @@ import { conversationFolderOf, realPathOf } from '../../utils/conversationFolder
  */
 export async function takeConversationsAlong(from: string, to: string): Promise<void> {
   const [earlier, now] = [conversationFolderOf(from), conversationFolderOf(to)];
-  if (earlier !== now && existsSync(earlier)) await cp(earlier, now, { recursive: true });
+  // Agents may have worked at the new place already, and what they noted there is newer.
+  const filter = (file: string, copy: string) => extname(file) !== '.md' || !existsSync(copy);
+  if (earlier !== now && existsSync(earlier)) await cp(earlier, now, { recursive: true, filter });
   await takePiAlong(realPathOf(from), realPathOf(to));
 }
 
