@@ -196,7 +196,8 @@ test('a project whose folder was moved is found again, with the worktrees in it 
     expect(await moveTo(path)).toMatchObject({ success: false, error: expect.stringContaining(error) });
   }
 
-  expect(await moveTo(now)).toMatchObject({ success: true, data: { path: now } });
+  const moved = { success: true, data: { path: now } };
+  expect(await Promise.all([moveTo(now), moveTo(now)])).toMatchObject([moved, moved]); // in two windows
   const worktree = databaseService.getSession(inside.id)!.worktree_path;
   expect(worktree).toBe(join(now, 'worktrees/inside'));
   expect(await repository.git(['status', '--short', '--branch'], worktree)).toBe('## inside\n?? work');

@@ -9,6 +9,7 @@ import type { GitStatusManager } from '../services/gitStatusManager';
 import type { Messaging } from '../shell';
 import { errorMessage } from '../utils/errorMessage';
 import { isWithin } from '../utils/isWithin';
+import { withLock } from '../utils/mutex';
 import {
   beginHistory,
   deleteProjectWithSessions,
@@ -75,20 +76,9 @@ export function registerProjectHandlers(
       answering(logger, 'Failed to update project', async () => {
         const id = Number(projectId);
         const { path, ...others } = changes;
-        const known = databaseService.getProject(id);
-        if (known && path !== undefined && path !== known.path) {
-          const refusal =
-            refuseKnownPlace(databaseService, path) ??
-            (await answeringWithReason(logger, 'Failed to move project', () =>
-              followProject(deps, known, path),
-            ));
-          if (refusal) return refusal;
-          for (const session of databaseService.getAllSessions(id)) {
-            sessionManager.refreshSessionFromDatabase(session.id);
-          }
-          void gitStatusManager.refreshGitStatusForProject(id);
-          deps.askAboutTrust(id);
-        }
+        // Another window may be asked the same.
+        const refusal = await withLock(`project-folder-${id}`, () => moveProject(deps, id, path), Infinity);
+        if (refusal) return refusal;
         const project = databaseService.updateProject(id, others);
         if (project) sessionManager.emit('project:updated', project);
         return { success: true, data: project };
@@ -145,6 +135,26 @@ export function registerProjectHandlers(
         return { success: true };
       }),
   });
+}
+
+async function moveProject(
+  deps: ProjectHandlerDeps,
+  id: number,
+  path: string | undefined,
+): Promise<Refusal | undefined> {
+  const { databaseService, sessionManager, gitStatusManager, logger, askAboutTrust } = deps;
+  const known = databaseService.getProject(id);
+  if (!known || path === undefined || path === known.path) return undefined;
+  const refusal =
+    refuseKnownPlace(databaseService, path) ??
+    (await answeringWithReason(logger, 'Failed to move project', () => followProject(deps, known, path)));
+  if (refusal) return refusal;
+  for (const session of databaseService.getAllSessions(id)) {
+    sessionManager.refreshSessionFromDatabase(session.id);
+  }
+  void gitStatusManager.refreshGitStatusForProject(id);
+  askAboutTrust(id);
+  return undefined;
 }
 
 async function addProject(
