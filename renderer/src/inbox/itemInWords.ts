@@ -88,8 +88,17 @@ const firstLineOf = (body: string | null): string => /\S.*/.exec(withoutMarkdown
 /** Who noticed it: "code review". */
 export function finderOf({ source }: ReviewItem, asker: string): string {
   const name = source?.replace(AGENT_SOURCE_PREFIX, '').split(':')[0] ?? '';
-  return !name || name === 'chat' ? asker : name.replace(/[-_]/g, ' ');
+  return !name || name === 'chat' ? asker : (FINDERS[name] ?? name.replace(/[-_]/g, ' '));
 }
+
+/** Where an item is marked with what became of it, or with what it is about. */
+const FINDERS: Partial<Record<string, string>> = {
+  'accepted-risk': 'adversarial review',
+  'set-aside': 'adversarial review',
+  'verification-posture': 'Halvoran',
+  'verification-skipped': 'Halvoran',
+  'build-break-group': 'Halvoran',
+};
 
 export function locationsOf(payload: ReviewItemPayload | null): FindingLocation[] {
   const listed = Array.isArray(payload?.locations) ? payload.locations : [];
