@@ -150,6 +150,8 @@ test('a project whose folder was moved is found again, with the worktrees in it 
   repository.write('work', 'uncommitted', inside.worktreePath);
   const beside = join(temporaryFolder(), 'beside');
   await repository.git(['worktree', 'add', '--quiet', beside]);
+  databaseService.updateProject(project.id, { worktree_folder: '../trees' });
+  const along = await addSession('along');
   const terminal = await panelManager.createPanel({
     ...{ sessionId: inside.id, type: 'terminal' },
     initialState: { cwd: inside.worktreePath },
@@ -184,6 +186,7 @@ test('a project whose folder was moved is found again, with the worktrees in it 
 
   expect(await moveTo(clone)).toMatchObject({ error: expect.stringContaining('is still at') });
   renameSync(repository.path, now);
+  renameSync(dirname(along.worktreePath), join(dirname(now), 'trees'));
   mkdirSync(inside.worktreePath, { recursive: true }); // an agent wrote on
   expect(await ask('projects:get-all')).toMatchObject({ data: [{ is_gone: true }] });
   const refusals = {
@@ -202,6 +205,8 @@ test('a project whose folder was moved is found again, with the worktrees in it 
   expect(worktree).toBe(join(now, 'worktrees/inside'));
   expect(await repository.git(['status', '--short', '--branch'], worktree)).toBe('## inside\n?? work');
   expect(await repository.git(['status', '--short', '--branch'], beside)).toBe('## beside');
+  const { worktree_path: tree } = databaseService.getSession(along.id)!;
+  expect(await repository.git(['status', '--short', '--branch'], tree)).toBe('## along');
   expect(panelManager.getPanel(terminal.id)?.state.customState).toEqual({ cwd: worktree });
   expect(getConnection(databaseService.getDb(), tracker.id)?.source_json).toBe(trackerAt(now));
   expect(readFileSync(notesOn(now), 'utf8')).toBe('Tea is black');

@@ -1,41 +1,53 @@
-import { sep } from 'node:path';
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import { statement } from '../statement';
 
-interface Move {
-  projectId: number;
-  from: string;
-  to: string;
-}
-
-/** Every column that names a place in a project's folder, with the one that names the project. */
-const PLACES = [
+/** Every column that names a place of a project, with the one that names the project. */
+const COLUMNS = [
   ['projects', 'path', 'id'],
   ['projects', 'worktree_folder', 'id'],
   ['sessions', 'worktree_path', 'project_id'],
   ['workflow_runs', 'worktree_path', 'project_id'],
 ] as const;
 
-type MoveColumn = ReturnType<typeof statement<[move: Move & { sep: string }]>>;
+const WORKSPACE = `source_json ->> '$.workspacePath'`;
 
-const moved = (place: string) => `@to || substr(${place}, length(@from) + 1)`;
-const isInside = (place: string) => `substr(${place} || @sep, 1, length(@from) + 1) = @from || @sep`;
+const places = [
+  ...COLUMNS.map(([table, column, project]) => ({
+    read: readPlaces(`SELECT DISTINCT ${column} AS place FROM ${table} WHERE ${project} = ?`),
+    move: movePlace(
+      `UPDATE ${table} SET ${column} = @to WHERE ${project} = @projectId AND ${column} = @from`,
+    ),
+  })),
+  // A tracker may live in the folder itself.
+  {
+    read: readPlaces(
+      `SELECT ${WORKSPACE} AS place FROM tracker_connections WHERE project_id = ? AND provider = 'beads'`,
+    ),
+    move: movePlace(`
+      UPDATE tracker_connections SET source_json = json_set(source_json, '$.workspacePath', @to)
+      WHERE project_id = @projectId AND provider = 'beads' AND ${WORKSPACE} = @from`),
+  },
+];
 
-const moves = PLACES.map(
-  ([table, column, project]): MoveColumn =>
-    statement(`
-    UPDATE ${table} SET ${column} = ${moved(column)} WHERE ${project} = @projectId AND ${isInside(column)}`),
-);
+function readPlaces(sql: string) {
+  return statement<[projectId: number], { place: string | null }>(sql);
+}
 
-/** A tracker that lives in the folder itself. */
-const WORKSPACE = `(source_json ->> '$.workspacePath')`;
-const moveTracker: MoveColumn = statement(`
-  UPDATE tracker_connections SET source_json = json_set(source_json, '$.workspacePath', ${moved(WORKSPACE)})
-  WHERE project_id = @projectId AND provider = 'beads' AND ${isInside(WORKSPACE)}`);
+function movePlace(sql: string) {
+  return statement<[move: { projectId: number; from: string; to: string }]>(sql);
+}
 
-/** The project's folder lies elsewhere now, and with it all that is in it. */
-export function moveProjectFolder(db: DatabaseLike, move: Move): void {
+/** The project's folder lies elsewhere now. `follow` tells where each place is that was known of it. */
+export function moveProjectFolder(
+  db: DatabaseLike,
+  projectId: number,
+  follow: (place: string) => string,
+): void {
   db.transaction(() => {
-    for (const moveColumn of [...moves, moveTracker]) moveColumn(db).run({ ...move, sep });
+    for (const { read, move } of places) {
+      for (const { place } of read(db).all(projectId)) {
+        if (place) move(db).run({ projectId, from: place, to: follow(place) });
+      }
+    }
   })();
 }

@@ -1,5 +1,5 @@
 import { existsSync, statSync } from 'node:fs';
-import { isAbsolute, resolve } from 'node:path';
+import { isAbsolute, relative, resolve } from 'node:path';
 import { hasCwdString } from '../../../../shared/types/panels';
 import type { DatabaseService, Project } from '../../database';
 import { moveProjectFolder } from '../../database/repositories/projectFolders';
@@ -41,7 +41,11 @@ export async function followProject(
   const { databaseService, panelManager, stopSessionAgents } = deps;
   const from = resolve(project.path);
   const to = resolve(chosen);
-  const follow = (path: string) => (isWithin(path, from) ? to + path.slice(from.length) : path);
+  // What lay beside the folder may have come along.
+  const follow = (path: string) => {
+    const place = isAbsolute(path) ? resolve(to, relative(from, path)) : path;
+    return isWithin(path, from) || (!existsSync(path) && existsSync(place)) ? place : path;
+  };
   const sessions = databaseService
     .getAllSessionsIncludingArchived()
     .filter(({ project_id }) => project_id === project.id);
@@ -79,7 +83,7 @@ export async function followProject(
   }
   // Nothing tells that it is the repository whose rules somebody has trusted.
   if (commits.length === 0) databaseService.updateProject(project.id, { permission_trust: null });
-  moveProjectFolder(databaseService.getDb(), { projectId: project.id, from, to });
+  moveProjectFolder(databaseService.getDb(), project.id, follow);
   return undefined;
 }
 
