@@ -257,14 +257,15 @@ test('a branch has landed when main holds commits that were made in its worktree
 });
 
 test.each([
-  ['before git had deleted anything', [] as string[]],
-  ['in the middle of it', ['.git', 'README.md']],
-])('a removal that was cut off %s is ended by the next start', async (_, deleted) => {
+  ['before the work in it was on its branch', [] as string[], 'Left'],
+  ['before git had deleted anything', [], undefined],
+  ['in the middle of it', ['.git', 'README.md'], undefined],
+])('a removal that was cut off %s is ended by the next start', async (_, deleted, leftWork) => {
   const project = await gitProject();
   const { worktreePath } = await worktrees.createWorktree(project.path, 'fix');
   await worktrees.createWorktree(project.path, 'other');
   project.write('draft.txt', 'unfinished', worktreePath);
-  markBegunRemoval(worktreePath);
+  markBegunRemoval({ worktreePath, leftWork });
   for (const name of deleted) rmSync(join(worktreePath, name));
   await worktrees.finishCutOffWork(project.path);
   expect(readdirSync(join(project.path, 'worktrees'))).toEqual(['other']);
@@ -272,6 +273,16 @@ test.each([
     'main',
     'other',
   ]);
+  expect(await project.git(['log', '--format=%s', 'main..fix'])).toBe(leftWork ?? '');
+});
+
+test('what a copied repository says of a removal changes no other one', async () => {
+  const [project, other] = [await gitProject(), await gitProject()];
+  await worktrees.createWorktree(project.path, 'fix');
+  project.write('.git/worktrees/fix/halvoran-removal', `${other.path}\0Left`);
+  other.write('draft.txt', 'unfinished');
+  await worktrees.finishCutOffWork(project.path);
+  expect(await other.git(['log', '--format=%s'])).toBe('First commit');
 });
 
 test('a worktree can go where nothing can be written, as on a full disk', async () => {

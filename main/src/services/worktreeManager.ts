@@ -84,18 +84,26 @@ export class WorktreeManager {
     return created;
   }
 
-  /** Does nothing when the worktree is already gone. */
-  async removeWorktree(projectPath: string, name: string, worktreeFolder?: string | null): Promise<void> {
+  /**
+   * Does nothing when the worktree is already gone. With `leftWork` as the message, what nobody has committed joins the
+   * branch first.
+   */
+  async removeWorktree(
+    projectPath: string,
+    name: string,
+    worktreeFolder?: string | null,
+    leftWork?: string,
+  ): Promise<void> {
     const worktreePath = git.placeBelow(this.getProjectPaths(projectPath, worktreeFolder).baseDir, name);
     return withLock(`worktree-remove-${projectPath}-${name}`, () =>
-      git.removeWorktree(this.cleanup, projectPath, worktreePath),
+      git.removeWorktree(this.cleanup, projectPath, { worktreePath, leftWork }),
     );
   }
 
   /** The same for a worktree that is known by its path. */
-  removeWorktreeByPath(projectPath: string, worktreePath: string): Promise<void> {
+  removeWorktreeByPath(projectPath: string, worktreePath: string, leftWork?: string): Promise<void> {
     return withLock(`worktree-remove-${worktreePath}`, () =>
-      git.removeWorktree(this.cleanup, projectPath, worktreePath),
+      git.removeWorktree(this.cleanup, projectPath, { worktreePath, leftWork }),
     );
   }
 
@@ -105,7 +113,9 @@ export class WorktreeManager {
    */
   async finishCutOffWork(projectPath: string, wasLanding = false): Promise<void> {
     const removals = [
-      ...git.listBegunRemovals(projectPath).map((path) => () => this.removeWorktreeByPath(projectPath, path)),
+      ...git
+        .listBegunRemovals(projectPath)
+        .map((begun) => () => this.removeWorktreeByPath(projectPath, begun.worktreePath, begun.leftWork)),
       ...git
         .listAbandonedLandings(projectPath)
         .map((place) => () => git.removeLandingPlace(projectPath, place)),

@@ -6,7 +6,6 @@ import type { DatabaseService, DbSession, Project } from '../../database';
 import { dismissPendingReviewItemsForSession } from '../../orchestrator/runs/sessionReviewItems';
 import { stampSessionRunsDismissed } from '../../orchestrator/runs/sessionRunOutcomes';
 import type { ArchiveProgressManager } from '../../services/archiveProgressManager';
-import { commitLeftWork } from '../../services/git';
 import type { PanelManager } from '../../services/panelManager';
 import { cleanupSessionLogs } from '../../services/sessionLogs';
 import type { SessionManager } from '../../services/sessionManager';
@@ -98,13 +97,18 @@ export function hasOwnWorktree(
 }
 
 /** What nobody has committed joins the branch, which stays. */
-export async function removeSessionWorktree(
+export function removeSessionWorktree(
   { worktreeManager }: Pick<SessionArchiveDeps, 'worktreeManager'>,
   session: DbSession,
   project: Project,
 ): Promise<void> {
-  await commitLeftWork(session.worktree_path, `Left in “${session.name}”`);
-  await worktreeManager.removeWorktree(project.path, session.worktree_name, project.worktree_folder);
+  const { name, worktree_name } = session;
+  return worktreeManager.removeWorktree(
+    project.path,
+    worktree_name,
+    project.worktree_folder,
+    `Left in “${name}”`,
+  );
 }
 
 /** Takes back a session that was made a moment ago and never used: its worktree and its branch go with it. */

@@ -1,24 +1,32 @@
 /** What a quit or a crash has cut off in a repository, and how the next start ends it. */
-import { readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, realpathSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import { isFolderTrusted } from '../../orchestrator/permissionRules';
 import { END_OF_OPTIONS } from '../../utils/commandRunner';
 import { isAlive } from '../../utils/processTree';
 import { askGit } from './askGit';
 import { gitFoldersAt, gitFoldersOf, textOf } from './gitFolders';
+import { namesOwnPrograms } from './ownPrograms';
 
 /** Lies in git's own folder of a worktree, names the worktree, and goes with it. */
 const BEGUN_REMOVAL = 'halvoran-removal';
 
 const LANDING = 'halvoran-landing';
 
+export interface BegunRemoval {
+  worktreePath: string;
+  /** The message under which what is in it joins its branch first. */
+  leftWork?: string;
+}
+
 /** Answers the mark. Without one, a worktree that git cannot find any more, nothing is left to be ended. */
-export function markBegunRemoval(worktreePath: string): string | undefined {
+export function markBegunRemoval({ worktreePath, leftWork }: BegunRemoval): string | undefined {
   const [folder = '', shared] = gitFoldersAt(worktreePath);
   if (!shared) return undefined;
   const mark = join(folder, BEGUN_REMOVAL);
   try {
-    writeFileSync(mark, worktreePath);
+    writeFileSync(mark, [worktreePath, leftWork ?? []].flat().join('\0'));
     return mark;
   } catch {
     return undefined; // a full disk is a reason to remove something
@@ -26,8 +34,19 @@ export function markBegunRemoval(worktreePath: string): string | undefined {
 }
 
 /** Removals that had begun. The user has agreed to each. */
-export function listBegunRemovals(projectPath: string): string[] {
-  return worktreeFolders(projectPath).flatMap((folder) => textOf(join(folder, BEGUN_REMOVAL)) || []);
+export function listBegunRemovals(projectPath: string): BegunRemoval[] {
+  return worktreeFolders(projectPath).flatMap((folder) => {
+    const [worktreePath, leftWork] = textOf(join(folder, BEGUN_REMOVAL))?.split('\0') ?? [];
+    if (!worktreePath || (leftWork !== undefined && !mayCommitIn(worktreePath, folder))) return [];
+    return { worktreePath, leftWork };
+  });
+}
+
+/** A repository that was copied may bring such a mark, which names another place, or filters that would run for it. */
+function mayCommitIn(worktreePath: string, folder: string): boolean {
+  const [records = ''] = gitFoldersAt(worktreePath);
+  const isItsOwn = existsSync(records) && realpathSync(records) === realpathSync(folder);
+  return isItsOwn && (!namesOwnPrograms(worktreePath) || isFolderTrusted(worktreePath));
 }
 
 /** A landing works in a worktree of its own for a moment; its name tells which process that was. */

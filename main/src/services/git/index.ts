@@ -19,7 +19,6 @@ export { addWorktree, type CreatedWorktree, newPlaceBelow, placeBelow } from './
 export { askAboutFiles, askGit, gitErrorText } from './askGit';
 export { createBranchRef, deleteBranch } from './branches';
 export { type Changes, getWorktreeStatus, listUntrackedFiles, readChanges } from './changes';
-export { commitLeftWork } from './commitLeftWork';
 export { readCommitLog } from './commitLog';
 export { listAbandonedLandings, listBegunRemovals, removeLandingPlace } from './cutOffWork';
 export { getDiffGroups } from './diffGroups';

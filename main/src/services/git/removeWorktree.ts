@@ -6,7 +6,8 @@ import { END_OF_OPTIONS, RunFailure } from '../../utils/commandRunner';
 import { errorMessage } from '../../utils/errorMessage';
 import { isWithin } from '../../utils/isWithin';
 import { askGit, gitErrorText } from './askGit';
-import { markBegunRemoval } from './cutOffWork';
+import { commitLeftWork } from './commitLeftWork';
+import { type BegunRemoval, markBegunRemoval } from './cutOffWork';
 import { type ListedWorktree, readWorktrees } from './worktreeReads';
 
 export interface WorktreeCleanup {
@@ -18,24 +19,29 @@ export interface WorktreeCleanup {
 
 const ALREADY_GONE = ['is not a working tree', 'does not exist', 'No such file or directory'];
 
-/** Discards whatever is in the worktree. Its branch stays. */
+/** Discards whatever is in the worktree, unless it is to join the branch first. That stays. */
 export async function removeWorktree(
   cleanup: WorktreeCleanup,
   projectPath: string,
-  worktreePath: string,
+  { worktreePath, leftWork }: BegunRemoval,
 ): Promise<void> {
-  const begun = markBegunRemoval(worktreePath);
+  const begun = markBegunRemoval({ worktreePath, leftWork });
+  const giveUp = (error: unknown): never => {
+    // A git that was stopped goes on at the next start. What we or git refuse stays.
+    const wasStopped = error instanceof RunFailure && error.signal !== '';
+    if (begun && !wasStopped) rmSync(begun, { force: true });
+    throw new Error(`Failed to remove worktree: ${gitErrorText(error)}`, { cause: error });
+  };
+  if (leftWork !== undefined) {
+    await commitLeftWork(worktreePath, leftWork).catch(giveUp);
+    markBegunRemoval({ worktreePath }); // from now on files are missing that nobody has deleted
+  }
   try {
     if (existsSync(worktreePath)) await prepareRemoval(cleanup.logger, projectPath, worktreePath);
     await askGit(projectPath, ['worktree', 'remove', '--force', END_OF_OPTIONS, worktreePath]);
   } catch (error) {
     const reason = gitErrorText(error);
-    if (!ALREADY_GONE.some((phrase) => reason.includes(phrase))) {
-      // A git that was stopped goes on at the next start. What we or git refuse stays.
-      const wasStopped = error instanceof RunFailure && error.signal !== '';
-      if (begun && !wasStopped) rmSync(begun, { force: true });
-      throw new Error(`Failed to remove worktree: ${reason}`, { cause: error });
-    }
+    if (!ALREADY_GONE.some((phrase) => reason.includes(phrase))) giveUp(error);
     cleanup.logger.info(`Worktree ${worktreePath} already removed or doesn't exist, skipping...`);
   }
   await reapCodexBrokers(cleanup, worktreePath); // they outlive a folder that was deleted by hand
