@@ -78,6 +78,8 @@ export interface DecisionPayload extends ReviewItemPayload {
   gate?: string;
   /** The step has failed, and the question is how the run goes on. */
   isAboutFailure?: true;
+  /** The step that does the tasks of the sprint, when some of them have failed. */
+  failedTasksAt?: string;
   /** What was decided and where, once it is. */
   resolvedOutcome?: GateVerdict;
   resolvedSurface?: DecisionSurface;

@@ -18,6 +18,7 @@ import {
   readGateItem,
   selectPendingWithSource,
 } from './gates/gateItems';
+import { stepWithFailedTasks } from './gates/partialSprintGateSummary';
 import { maybeResumeRun, resumeUnlessBlocked } from './inbox/gateRunStatus';
 import {
   countPendingBlockingReviewItems,
@@ -187,6 +188,8 @@ export class HumanStepManager {
       const reviewReportedSince = new Date(reviewReportedSinceMs).toISOString();
       return { kind: 'decision', gate: stepId, reviewReportedSince };
     }
+    const failedTasksAt = stepWithFailedTasks(this.db, runId);
+    if (failedTasksAt) return { kind: 'decision', failedTasksAt };
     if (stepId !== APPROVE_IDEAS_STEP_ID) return null;
     const ideaRefs = listApproveIdeasBatchRows(this.db, runId).map(({ ref }) => ref);
     return ideaRefs.length > 0 ? { kind: 'decision', gate: stepId, ideaRefs } : null;

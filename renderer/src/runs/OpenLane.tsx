@@ -103,7 +103,7 @@ function Course({ run, lane, chain, turns }: Pick<OpenLaneProps, 'run' | 'lane' 
   return laneTurns(turns, lane.status, chain).map(({ turn, state, saying }) => (
     <Line
       key={turn.startedAt + turn.stepId}
-      mark={state === 'atWork' ? 'run' : state === 'sentBack' ? 'fail' : 'done'}
+      mark={state === 'atWork' ? 'run' : state === 'done' ? 'done' : 'fail'}
       label={state === 'sentBack' ? 'Sent back' : undefined}
       isCalm
       isCurrent={state === 'atWork'}

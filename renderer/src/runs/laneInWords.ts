@@ -1,4 +1,5 @@
 import type { RunTurn } from '../../../main/src/orchestrator/runs/runTurns';
+import { reasonInWords } from '../../../shared/agents/failures';
 import { AGENT_PROVIDER_LABELS } from '../../../shared/agents/providers';
 import { AWAITING_VERIFY_STEP, type SprintLane } from '../../../shared/types/sprintBatch';
 import type { FanOutInnerStep } from '../../../shared/types/workflows';
@@ -50,7 +51,7 @@ export const nameOfStep = ({ id, name }: FanOutInnerStep): string => name ?? key
 
 interface LaneTurn {
   turn: RunTurn;
-  state: 'done' | 'atWork' | 'sentBack';
+  state: 'done' | 'atWork' | 'sentBack' | 'failed';
   /** What came of it, in a line. */
   saying: string;
 }
@@ -66,8 +67,10 @@ export function laneTurns(
     const next = turns[index + 1];
     const isSentBack = next !== undefined && placeOf(next) < placeOf(turn);
     const isAtWork = !next && !turn.endedAt && status === 'running';
-    const state = isSentBack ? 'sentBack' : isAtWork ? 'atWork' : 'done';
-    return { turn, state, saying: isSentBack ? remarkIn(turn.text) : firstSentence(turn.text) };
+    const hasFailed = !next && status === 'failed';
+    const state = isSentBack ? 'sentBack' : isAtWork ? 'atWork' : hasFailed ? 'failed' : 'done';
+    const text = reasonInWords(turn.text);
+    return { turn, state, saying: isSentBack ? remarkIn(text) : firstSentence(text) };
   });
 }
 

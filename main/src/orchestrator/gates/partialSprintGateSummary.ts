@@ -1,6 +1,8 @@
 import type { DatabaseLike } from '../../../../shared/types/seams';
 import type { SprintLane } from '../../../../shared/types/sprintBatch';
+import { flattenSteps } from '../../../../shared/types/workflows';
 import { statement } from '../../database/statement';
+import { readRunDefinition } from '../specHash';
 import { type LaneRow, selectBlockedByRefs, selectLaneRows } from '../sprintLanes/laneTable';
 
 const batchOfRun = statement<[runId: string], { batchId: string | null }>(
@@ -30,6 +32,12 @@ export function composePartialSprintGateBody(db: DatabaseLike, runId: string): s
       return `- ${laneLabel(lane)}${refs.length > 0 ? `, waiting on ${refs.join(', ')}` : ''}`;
     }),
   ].join('\n');
+}
+
+/** The step that does the tasks of a sprint, when some of them have failed. */
+export function stepWithFailedTasks(db: DatabaseLike, runId: string): string | undefined {
+  if (!composePartialSprintGateBody(db, runId)) return undefined;
+  return flattenSteps(readRunDefinition(db, runId)).find(({ fanOut }) => fanOut)?.id;
 }
 
 function readBlockedByRefs(db: DatabaseLike, batchId: string): Map<string, string[]> {

@@ -12,13 +12,13 @@ export const decideToolCall = (approvalId: string, decision: Decision): Promise<
 export const askLess = (sessionId: string): Promise<unknown> =>
   mainProcess.sessions.updateAgentPermissionMode.mutate({ sessionId, mode: 'acceptEdits' });
 
-export const settleItem = (item: ReviewItem, settlement: Settlement): Promise<unknown> =>
-  mainProcess.reviewItems.resolve.mutate({
-    ...settlement,
-    projectId: item.project_id,
-    reviewItemId: item.id,
-    surface: 'queue',
-  });
+export const settleItem = (
+  { id: reviewItemId, project_id: projectId, run_id: runId }: ReviewItem,
+  { backTo: stepId, ...settlement }: Settlement,
+): Promise<unknown> =>
+  stepId && runId
+    ? orRefuse(mainProcess.runs.rewind.mutate({ runId, stepId }))
+    : mainProcess.reviewItems.resolve.mutate({ ...settlement, projectId, reviewItemId, surface: 'queue' });
 
 const ofItem = ({ id: reviewItemId, project_id: projectId }: ReviewItem) => ({ projectId, reviewItemId });
 

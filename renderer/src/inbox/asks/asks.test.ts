@@ -196,16 +196,16 @@ test('a gate speaks of its answers by the names of their buttons', () => {
 });
 
 test.each([
-  ['Try again', { outcome: 'revise' }],
-  ['Go on without it', { outcome: 'approve' }],
-  ['End the run', { outcome: 'reject' }],
-])('after a step has failed, “%s” does that', async (label, settlement) => {
-  const payload = { kind: 'decision', isAboutFailure: true };
+  ['Try again', { outcome: 'revise' }, { isAboutFailure: true }],
+  ['Go on without it', { outcome: 'approve' }, { isAboutFailure: true }],
+  ['End the run', { outcome: 'reject' }, { isAboutFailure: true }],
+  ['Try the failed tasks again', { backTo: 'execute-tasks' }, { failedTasksAt: 'execute-tasks' }],
+])('after a step or a task has failed, “%s” does that', async (label, settlement, payload) => {
   const gate = { ...waitingItem, kind: 'decision', title: 'Human gate: Write tests', payload } as ReviewItem;
   const origin = { place: { view: 'run' }, title: 'Tea', asker: 'Sprint' };
   const heard: unknown[] = [];
   const ask = gateAsk(gate, origin, async (_item, given) => heard.push(given));
-  expect(ask.question).toBe('Write tests has failed');
+  expect(ask.question).toBe('isAboutFailure' in payload ? 'Write tests has failed' : 'Write tests');
   await ask.reply({ numbers: [ask.answers.findIndex((answer) => answer.label === label) + 1] });
   expect(heard).toEqual([settlement]);
 });

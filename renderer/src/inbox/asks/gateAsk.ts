@@ -14,6 +14,8 @@ import type { AskOrigin } from './origin';
 export interface Settlement {
   outcome?: GateVerdict;
   resolution?: string;
+  /** The run does this step again, and all after it. */
+  backTo?: string;
   /** To each of several ideas or designs. */
   verdicts?: Record<string, 'approve' | 'deny'>;
 }
@@ -151,14 +153,17 @@ function answersTo(item: ReviewItem): GateAnswer[] {
       { label: 'End the run', given: 'Run ended', settle: () => ({ outcome: 'reject' }) },
     ];
   }
+  const backTo = item.payload?.failedTasksAt;
   return [
     { label: 'Approve', given: 'Approved', settle: () => ({ outcome: 'approve' }) },
-    {
-      label: ASK_FOR_CHANGES,
-      given: 'Asked for changes',
-      words: 'open',
-      settle: (words) => ({ outcome: 'revise', resolution: words }),
-    },
+    typeof backTo === 'string'
+      ? { label: 'Try the failed tasks again', given: 'Trying again', settle: () => ({ backTo }) }
+      : {
+          label: ASK_FOR_CHANGES,
+          given: 'Asked for changes',
+          words: 'open',
+          settle: (words) => ({ outcome: 'revise', resolution: words }),
+        },
     {
       label: 'Reject',
       given: 'Rejected',
