@@ -1,5 +1,5 @@
 import { Plus, Search, Workflow } from 'lucide-react';
-import { type KeyboardEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, useContext, useRef, useState } from 'react';
 import { ActionButton } from '../actions/ActionButton';
 import type { Action } from '../actions/action';
 import { useActions } from '../actions/keyboard';
@@ -7,6 +7,7 @@ import { Field } from '../components/basics/Field';
 import { Segments } from '../components/basics/Segments';
 import { Placeholder } from '../components/states/Placeholder';
 import { Quiet } from '../components/states/Quiet';
+import { PaceContext } from '../data/store';
 import type { Place } from '../frame/place';
 import { Sheet, SheetHead } from '../frame/Sheet';
 import { matching } from '../overlays/palette/findings';
@@ -39,6 +40,7 @@ function Backlog({ projectId, openId }: { projectId: number; openId: string | un
   const [words, setWords] = useState('');
   const [isAdding, setAdding] = useState(false);
   const [timesAsked, setTimesAsked] = useState(0);
+  const pace = useContext(PaceContext);
   const finder = useRef<HTMLInputElement>(null);
   const items = query.data ?? [];
   const archived = items.filter(({ archived_at }) => archived_at !== null);
@@ -116,12 +118,12 @@ function Backlog({ projectId, openId }: { projectId: number; openId: string | un
       {!query.data && <Placeholder what="The backlog" query={query} />}
       {query.data && items.length === 0 && (
         <Quiet title="No ideas yet" about="Write one line. The rest can come later.">
-          {/* Its key brings the focus back. */}
+          {/* Its key brings the focus back, also to whoever returns to this screen. */}
           <NewEntityField
-            key={timesAsked}
+            key={`${timesAsked} ${pace}`}
             label="An idea"
             entity={{ projectId, entityType: 'idea' }}
-            hasFocus
+            hasFocus={pace === 'frame'}
           />
         </Quiet>
       )}
