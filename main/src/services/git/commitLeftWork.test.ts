@@ -9,8 +9,13 @@ test('left work joins its branch, whatever ended there, and a repository in it i
   const worktree = join(path, 'worktrees/fix');
   await git(['worktree', 'add', '--quiet', '-b', 'fix', worktree]);
   writeFileSync(join(path, '.git/worktrees/fix/index.lock'), ''); // of a git that was killed
+  write('node_modules/tea/index.js', '', worktree);
+  await commitLeftWork(worktree, 'Left');
+  expect(await git(['log', '--format=%s', 'fix'])).toBe('First commit');
+  write('web/node_modules/tea/index.js', '', worktree);
   write('left', 'Mine', worktree);
   await commitLeftWork(worktree, 'Left');
+  expect(await git(['show', '--format=', '--name-only', 'fix'])).toBe('left');
   expect(await git(['show', 'fix:left'])).toBe('Mine');
 
   const inner = join(worktree, 'inner');

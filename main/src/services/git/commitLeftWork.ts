@@ -6,6 +6,10 @@ import { gitFoldersAt } from './gitFolders';
 import { committingEnv } from './ownPrograms';
 import { isRepositoryRoot } from './refs';
 
+/** Installed packages can be had again, and git leaves them alone only where a .gitignore says so. */
+const LEFT_OUT = ['node_modules', '.venv'].map((folder) => `:(exclude,glob)**/${folder}/**`);
+const INSTALLED = /^\?\? (.*\/)?(node_modules|\.venv)\/$/;
+
 /**
  * Puts everything in a worktree that was never committed onto its branch, whatever state it is in. Neither hooks nor a
  * signature that somebody would have to type a password for can keep it from that. Rejects when it holds a repository
@@ -14,10 +18,13 @@ import { isRepositoryRoot } from './refs';
 export async function commitLeftWork(worktreePath: string, message: string): Promise<void> {
   // Git would answer for the project around a folder that has lost its link.
   if (!(await isRepositoryRoot(worktreePath))) return;
-  if (!(await askAboutFiles(worktreePath, ['status', '--porcelain']))) return;
+  const status = await askAboutFiles(worktreePath, ['status', '--porcelain']);
+  if (status.split('\n').every((line) => !line || INSTALLED.test(line))) return;
   const [folder = ''] = gitFoldersAt(worktreePath);
   rmSync(join(folder, 'index.lock'), { force: true }); // of an agent that was ended in the middle of its git
-  await askGit(worktreePath, ['add', '--all'], { env: committingEnv(worktreePath) });
+  const env = committingEnv(worktreePath);
+  await askGit(worktreePath, ['add', '--update'], { env });
+  await askGit(worktreePath, ['add', '--all', '--', '.', ...LEFT_OUT], { env });
   const added = await askAboutFiles(worktreePath, ['diff', '--cached', '--raw', '-z', '--diff-filter=A']);
   const inner = [...added.matchAll(/:0+ 160000 [^\0]*\0([^\0]+)/g)].map(([, path = '']) => path);
   // Or whoever removes the worktree later would find nothing left in it.
