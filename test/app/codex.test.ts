@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -9,6 +9,7 @@ import { agentEnvironment, installedCodex, signInToCodex } from '../agents';
 import { eventually, gitProject, migratedDatabaseService } from '../builders';
 import { answersToolCall, type Scenario, type ScriptedBlock, scriptedModel } from '../model/scriptedModel';
 import { startApp } from '.';
+import { command } from './command';
 
 /** The program with a project, where Codex lies as the settings tell people to install it. */
 async function withCodex(scenario: Scenario) {
@@ -65,6 +66,21 @@ test('a person talks with Codex, allows what it asks for, and goes on after a re
   await next.page.keyboard.press('Enter');
   await next.page.getByText('It is wet.').first().waitFor();
   expect(JSON.stringify(model.requests.at(-1)?.body.input)).toMatch(/Plant tea.*It grows.*Water it/);
+}, 120_000);
+
+test('who has no agent but Codex begins with it after the first steps', async () => {
+  writeFileSync(join(homedir(), '.gitconfig'), '[user]\n  name = Ada\n  email = ada@example.com\n');
+  const { start } = await withCodex(() => 'It grows.');
+  const { page } = await start();
+  await command(page, 'Go through the first steps');
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: /^Start/, disabled: false })
+    .waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByLabel('What should be done?').fill('Plant tea');
+  await page.keyboard.press('Enter');
+  await page.getByText('It grows.').first().waitFor();
 }, 120_000);
 
 test('a run on Codex shows what it has used, with the agents that it sends off, also after a restart', async () => {

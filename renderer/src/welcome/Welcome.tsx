@@ -1,22 +1,26 @@
 import { useQuery } from '@tanstack/react-query';
 import { Play } from 'lucide-react';
 import { useEffect, useLayoutEffect } from 'react';
+import { type AgentProvider, DEFAULT_AGENT_PROVIDER } from '../../../shared/agents/providers';
+import { PROVIDER_DEFAULT_RUNTIME } from '../../../shared/agents/runtimes';
 import { ActionButton } from '../actions/ActionButton';
 import type { Action } from '../actions/action';
 import { performShortcut, useActions } from '../actions/keyboard';
 import { gitQuery } from '../agentTools/agentTools';
 import { Button } from '../components/basics/Button';
+import { changeSettings } from '../data/changeSettings';
 import { useValue } from '../data/store';
 import { useSettings } from '../data/useSettings';
 import { enterDemo } from '../demo/enterDemo';
 import { Dialog } from '../overlays/Dialog';
+import { attempt } from '../overlays/toastMessages';
 import { projectsQuery, useCurrentProject } from '../projects/projects';
 import { versionQuery } from '../updates/versionQuery';
 import { AgentsStep } from './AgentsStep';
 import { GitStep, IdentityStep } from './GitSteps';
 import { isWelcoming } from './isWelcoming';
 import { RepositoryStep } from './RepositoryStep';
-import { useHasAgent } from './useHasAgent';
+import { useHasAgent, useInstalledAgents } from './useHasAgent';
 
 /** Lies over the page until there is something to work with, or the person has closed it. */
 export function Welcome() {
@@ -47,6 +51,7 @@ function showPage(hasProject: boolean): void {
 function FirstSteps({ onClose }: { onClose: () => void }) {
   const obstacle = useObstacle();
   const isDemo = useQuery(versionQuery).data?.isDemo;
+  const [installed] = useInstalledAgents();
   const start: Action = {
     id: 'welcome.start',
     label: 'Start',
@@ -54,13 +59,14 @@ function FirstSteps({ onClose }: { onClose: () => void }) {
     disabledBecause: () => obstacle,
     run: () => {
       onClose();
+      if (installed && installed !== DEFAULT_AGENT_PROVIDER) void attempt(() => beginWith(installed));
       setTimeout(() => performShortcut('newSession')); // once the keys belong to the page again
     },
   };
   useActions([start]);
   return (
     <>
-      <div className="steps">
+      <div className="steps" tabIndex={-1} ref={takeFocus}>
         <h1>Let's get your agents to work</h1>
         <p className="lead">
           Each one gets its own copy of your repository. You read, answer and land what is good.
@@ -86,6 +92,15 @@ function FirstSteps({ onClose }: { onClose: () => void }) {
     </>
   );
 }
+
+/** Enter then starts, and opens none of the hints. A field that waits for words keeps the focus. */
+function takeFocus(steps: HTMLElement | null): void {
+  if (!steps?.contains(document.activeElement)) steps?.focus();
+}
+
+/** Work begins with an agent that is there, unless the person has chosen one. */
+const beginWith = (provider: AgentProvider) =>
+  changeSettings(({ defaultAgentRuntime = PROVIDER_DEFAULT_RUNTIME[provider] }) => ({ defaultAgentRuntime }));
 
 /** Nobody should find out later what was sent. */
 function Reports() {

@@ -9,6 +9,11 @@ export function useOfferedAgents(): readonly AgentProvider[] {
   return AGENT_PROVIDERS.filter((provider) => access[provider]);
 }
 
+export function useInstalledAgents(): readonly AgentProvider[] {
+  const offered = useOfferedAgents();
+  const answers = useQueries({ queries: offered.map(toolQuery) });
+  return offered.filter((_, index) => answers[index]?.data?.runtime.found);
+}
+
 /** One that is installed is enough: some sign in by ways that nobody can see from outside. */
-export const useHasAgent = (): boolean =>
-  useQueries({ queries: useOfferedAgents().map(toolQuery) }).some(({ data }) => data?.runtime.found);
+export const useHasAgent = (): boolean => useInstalledAgents().length > 0;
