@@ -113,11 +113,11 @@ test('a project whose folder is gone says so until it is back or found elsewhere
   records.close();
   renameSync(path, `${path}-moved`);
   const { page } = await startApp({ dataDirectory });
-  const ask = page.getByRole('article').getByText('Its folder is gone');
+  const ask = page.getByRole('article').getByText('Its repository is no longer there');
   await ask.waitFor();
   const lookAgain = page.getByRole('button', { name: 'Look again' });
   await lookAgain.click();
-  await page.getByText('There is still no folder at this place.').waitFor();
+  await page.getByText('There is still no repository at this place.').waitFor();
   renameSync(`${path}-moved`, path);
   await lookAgain.click();
   await ask.waitFor({ state: 'hidden' });

@@ -12,7 +12,7 @@ const missedSince = new Map<number, number>();
 
 const SETTINGS = { view: 'settings', tab: 'project' };
 
-/** Says which projects have no folder any more: nothing works there until somebody puts it back. */
+/** Says which projects have no repository any more: nothing works there until somebody puts it back. */
 export function GoneFolders() {
   const projects = useProjects();
   useWindowFocus(() => void readProjectsAgain()); // one moves a folder in another window
@@ -36,7 +36,7 @@ const askAbout = ({ id, name, path }: ListedProject): Ask => ({
   place: SETTINGS,
   title: name,
   asker: 'Halvoran',
-  question: 'Its folder is gone. Say where it is now, or put it back.',
+  question: 'Its repository is no longer there. Say where it is now, or put it back.',
   subject: path,
   since: missedSince.get(id) ?? Date.now(),
   answers: [
@@ -55,6 +55,6 @@ const askAbout = ({ id, name, path }: ListedProject): Ask => ({
     }
     await readProjectsAgain();
     const now = (await readProjects()).find((project) => project.id === id);
-    if (number === 2 && now?.is_gone) throw new Error('There is still no folder at this place.');
+    if (number === 2 && now?.is_gone) throw new Error('There is still no repository at this place.');
   },
 });
