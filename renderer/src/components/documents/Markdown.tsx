@@ -60,7 +60,7 @@ function Code({ className, children }: { className?: string; children?: ReactNod
   if (!language || typeof children !== 'string') return <code>{children}</code>;
   const inks = inksOf(children, language);
   return (
-    <code>
+    <code className={language === 'markdown' ? 'prose' : undefined}>
       {[...children.matchAll(/.*\n|.+$/g)].map(({ 0: line, index }) => (
         <span key={index} className={language === 'diff' ? CHANGED[line.charAt(0)] : undefined}>
           <Inked text={line} inks={inks.slice(index, index + line.length)} />
