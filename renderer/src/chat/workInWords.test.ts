@@ -84,6 +84,7 @@ test.each<[string, ToolCall[]]>([
   ['Used *create issue* of linear', [call('mcp__linear__create_issue', {})]],
   ['Used *report finding*', [call('mcp__halvoran__halvoran_report_finding', {})]],
   ['Used *report finding*', [call('halvoran_report_finding', {})]],
+  ['Set several agents to work', [call('Workflow', {})]],
   ['Not allowed: *rm tea.txt*', [denied]],
   [
     'Not allowed: *rm b*',

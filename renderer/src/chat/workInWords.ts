@@ -114,6 +114,7 @@ const PAST: { [Kind in Deed['kind']]: (deeds: DeedOf<Kind>[], output: string) =>
   use: (deeds) => {
     const [{ tool, of } = { tool: '' }] = deeds;
     const isOne = deeds.every((deed) => deed.tool === tool);
+    if (isOne && tool === 'Workflow') return [{ text: 'Set several agents to work' }]; // they are shown below
     return isOne
       ? [{ text: 'Used ' }, { text: tool, isName: true }, { text: of ? ` of ${of}` : '' }]
       : [{ text: `Used ${deeds.length} tools` }];
