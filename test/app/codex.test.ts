@@ -47,7 +47,9 @@ test('a person talks with Codex, allows what it asks for, and goes on after a re
   };
   const plant: ScriptedBlock[] = [{ type: 'tool', name: 'exec_command', input }];
   const { path, model, start } = await withCodex((request) => {
-    if (JSON.stringify(request.body.input).includes('Water it')) return 'It is wet.';
+    const said = JSON.stringify(request.body.input);
+    if (said.includes('Water it')) return 'It is wet.';
+    if (said.includes('Think')) return { delayMs: 60_000 };
     return answersToolCall(request) ? 'It grows.' : plant;
   });
 
@@ -58,9 +60,16 @@ test('a person talks with Codex, allows what it asks for, and goes on after a re
   await page.getByRole('button', { name: /Allow/ }).first().click();
   await page.getByText('It grows.').first().waitFor();
   expect(existsSync(join(path, 'worktrees/plant-tea/tea.txt'))).toBe(true);
+  for (const message of ['Think', 'And weed it']) {
+    await page.getByRole('textbox', { name: /^Message Codex/ }).fill(message);
+    await page.keyboard.press('Enter');
+  }
+  await page.getByText('sent when this turn ends').waitFor();
+  await eventually(() => JSON.stringify(model.requests.at(-1)?.body.input)).toContain('Think');
   await app.quit();
 
   const next = await start();
+  await next.page.getByText('sent after your next message').waitFor();
   const field = next.page.getByRole('textbox', { name: /^Message Codex/ });
   await field.fill('Water it');
   await next.page.keyboard.press('Enter');

@@ -9,6 +9,7 @@ import { registerQuickSessionHandlers } from '../ipc/sessions/quickSession';
 import { discardSession } from '../ipc/sessions/sessionArchive';
 import type { AgentLane } from '../services/panelLanes';
 import { terminalPanelManager } from '../services/terminals';
+import type { BootHooks } from './bootStep';
 
 declare module '../ipc/services' {
   interface AppServices {
@@ -18,7 +19,7 @@ declare module '../ipc/services' {
 }
 
 /** Opens the chats of all sessions to the page. */
-export function openChats(services: AppServices): void {
+export function openChats(services: AppServices): BootHooks {
   const { messaging } = services.shell;
   const claudePanelManager = registerClaudePanelHandlers(messaging, services);
   services.panelStoppers.claude = (panelId) => claudePanelManager.unregisterPanel(panelId);
@@ -34,6 +35,7 @@ export function openChats(services: AppServices): void {
     }),
   );
   registerHalvoranHandlers(messaging);
+  return { pause: () => services.chats.pause() };
 }
 
 /** What it takes to make sessions that nobody has written to yet. */

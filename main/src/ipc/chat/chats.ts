@@ -51,6 +51,7 @@ export function createChats(services: ClaudeChatDeps): Chats {
 export class Chats {
   private readonly terminals: TerminalChats;
   private readonly waiting: WaitingMessages;
+  private isPaused = false;
 
   constructor(
     private readonly services: ClaudeChatDeps,
@@ -93,9 +94,13 @@ export class Chats {
     const delivery = this.waiting.send(panel.id, text, id);
     try {
       await lane.startTurn(panel.id, text, chosen);
-    } finally {
-      delivery.confirm(); // it is in the conversation, or back in the field
+    } catch (error) {
+      // Nobody is left to hear of it, and the next start lets the message wait.
+      if (this.isPaused) return new Promise(() => {});
+      delivery.confirm(); // it is back in the field
+      throw error;
     }
+    delivery.confirm(); // it is in the conversation
     return { queued: false };
   }
 
@@ -115,6 +120,13 @@ export class Chats {
   /** Opens a terminal that has ended where its agent left off. False when the chat has none. */
   resume(panel: ToolPanel, start: Omit<TerminalStart, 'text'>): Promise<boolean> {
     return this.terminals.resume(panel, start);
+  }
+
+  /** The program ends, and the ends of turns begin no others: what waits is there after the next start. */
+  pause(): void {
+    this.isPaused = true;
+    this.claude.pause();
+    for (const lane of this.structured.values()) lane.pause();
   }
 
   /** Leaves what waits there alone until a person goes on. Comes before the panel's agent is stopped. */

@@ -73,4 +73,8 @@ export class ClaudeChatLane implements ChatLane {
       if (this.deps.panelManager.getPanel(panelId)) await this.startTurn(panelId, text);
     });
   }
+
+  pause(): void {
+    this.manager?.setPanelInputDeliverer(undefined);
+  }
 }

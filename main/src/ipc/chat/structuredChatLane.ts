@@ -35,6 +35,7 @@ export class StructuredChatLane implements ChatLane {
   private readonly starting = new Set<string>();
   /** Panels whose agent somebody has stopped: what waits there stays until that person goes on. */
   private readonly held = new Set<string>();
+  private isPaused = false;
 
   constructor(
     private readonly services: ChatServices,
@@ -86,6 +87,10 @@ export class StructuredChatLane implements ChatLane {
     this.held.add(panelId);
   }
 
+  pause(): void {
+    this.isPaused = true;
+  }
+
   listQueued(panelId: string): QueuedInput[] {
     return this.waiting.list(panelId);
   }
@@ -131,6 +136,6 @@ export class StructuredChatLane implements ChatLane {
   }
 
   private mustWait(panelId: string): boolean {
-    return this.held.has(panelId) || this.isBusy(panelId);
+    return this.isPaused || this.held.has(panelId) || this.isBusy(panelId);
   }
 }

@@ -46,7 +46,7 @@ export interface ClaudeSdkManagerLike {
   dequeuePanelInput(panelId: string, id: string): boolean;
   listPanelInputQueue(panelId: string): QueuedInput[];
   flushPanelInputQueueIfIdle(panelId: string): void;
-  setPanelInputDeliverer(deliver: (panelId: string, text: string) => unknown): void;
+  setPanelInputDeliverer(deliver: ((panelId: string, text: string) => unknown) | undefined): void;
   getFastModeReport(panelId: string): FastModeStateNotice | null;
 }
 

@@ -557,7 +557,7 @@ export class ClaudeCodeManager
     return this.inputQueue.list(panelId);
   }
 
-  setPanelInputDeliverer(deliverer: PanelInputDeliverer): void {
+  setPanelInputDeliverer(deliverer: PanelInputDeliverer | undefined): void {
     this.inputQueue.deliverer = deliverer;
   }
 
