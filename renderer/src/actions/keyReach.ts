@@ -36,7 +36,7 @@ export function bareNumber(event: PressedKey, focus: KeyboardFocus): number | un
 }
 
 /**
- * Enter belongs to the page, unless it would press something. What is open or chosen already would only be so again, and an
+ * Enter belongs to the page, unless it would press something. What is open already would only be opened again, and an
  * empty message has nothing to send.
  */
 export const leavesEnter = (target: EventTarget | null): boolean =>
@@ -44,10 +44,8 @@ export const leavesEnter = (target: EventTarget | null): boolean =>
     ? target.matches('[data-leaves-enter]')
     : !(
         target instanceof Element &&
-        target.closest(`a, summary, button:not(${LEFT_ALONE}), [role="menuitem"]`)
+        target.closest('a, summary, button:not([role="checkbox"], [aria-current]), [role="menuitem"]')
       );
-
-const LEFT_ALONE = '[role="checkbox"], [aria-current], [role="radio"][aria-checked="true"]';
 
 /** Escape closes the innermost thing: an entry that was opened in place keeps it for itself. */
 export const keepsEscape = (target: EventTarget | null): boolean =>

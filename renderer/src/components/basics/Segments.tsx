@@ -32,6 +32,10 @@ export function Segments<Id extends string>({
           key={option.id}
           value={option.id}
           className={option.id === value ? 'on' : undefined}
+          onKeyDown={({ key, currentTarget }) => {
+            // As on a radio button of the browser: what is chosen already leaves Enter to the form.
+            if (key === 'Enter' && option.id === value) currentTarget.form?.requestSubmit();
+          }}
         >
           {option.label}
         </ToggleGroup.Item>
