@@ -9,7 +9,7 @@ import { newestMigrationNumber } from './migrationFiles';
 import { runFileBasedMigrations } from './migrationRunner';
 import { addLaterBaseColumns } from './predecessor';
 import {
-  ensurePanelOutputIndexes,
+  ensurePanelIndexes,
   reconcileSessionsPluginsColumn,
   reconcileWorkflowRunsShape,
 } from './reconcilers';
@@ -109,7 +109,7 @@ export class DatabaseService {
     reconcileWorkflowRunsShape(this.db);
     runFileBasedMigrations(this.db, this.migrationsDir, this.logger);
     reconcileSessionsPluginsColumn(this.db);
-    ensurePanelOutputIndexes(this.db);
+    ensurePanelIndexes(this.db);
     ensureRemoteSyncTriggers(this.db);
   }
 

@@ -1,6 +1,7 @@
 /** Repairs that look at the shape of a table instead of the ledger. A current database passes them unchanged. */
 import type { DatabaseLike } from '../../../shared/types/seams';
 import { TELLS_OF_PLAN } from './repositories/outputs';
+import { TELLS_OF_USAGE } from './repositories/tokenUsage';
 import { columnsOf, hasColumn } from './shape';
 
 /** The first edition of file 006 lacked these, and files 010 and 020 copy them. */
@@ -36,15 +37,17 @@ export function reconcileSessionsPluginsColumn(db: DatabaseLike): boolean {
  * Reading the end of a long chat needs them. Some databases record file 004 without having run it, so no
  * numbered migration reaches all of them.
  */
-export function ensurePanelOutputIndexes(db: DatabaseLike): void {
+export function ensurePanelIndexes(db: DatabaseLike): void {
   if (!hasColumn(db, 'session_outputs', 'panel_id')) return;
-  db.prepare(
-    'CREATE INDEX IF NOT EXISTS idx_session_outputs_panel_time ON session_outputs(panel_id, timestamp, id)',
-  ).run();
-  db.prepare(
-    `CREATE INDEX IF NOT EXISTS idx_session_outputs_plan ON session_outputs(panel_id, type, id) WHERE ${TELLS_OF_PLAN}`,
-  ).run();
+  for (const index of PANEL_INDEXES) db.prepare(`CREATE INDEX IF NOT EXISTS ${index}`).run();
 }
+
+const PANEL_INDEXES = [
+  'idx_session_outputs_panel_time ON session_outputs(panel_id, timestamp, id)',
+  `idx_session_outputs_plan ON session_outputs(panel_id, type, id) WHERE ${TELLS_OF_PLAN}`,
+  `idx_session_outputs_usage ON session_outputs(session_id, type, id) WHERE ${TELLS_OF_USAGE}`,
+  'idx_prompt_markers_panel_output ON prompt_markers(panel_id, output_index)',
+];
 
 function isRequired(db: DatabaseLike, table: string, column: string): boolean {
   return columnsOf(db, table).some((known) => known.name === column && known.notnull === 1);

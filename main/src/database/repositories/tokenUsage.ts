@@ -24,9 +24,15 @@ const NO_USAGE: TokenUsage = {
 /** A long chat holds hundreds of megabytes; this much of it is in memory at a time. */
 const ROWS_AT_A_TIME = 500;
 
-const selectNewJson = statement<[sessionId: string, afterId: number], { id: number; data: string }>(`
+/**
+ * Whoever opens a long chat would wait until all of it had been read, so these rows have an index of their own. Whoever
+ * changes this gives that another name.
+ */
+export const TELLS_OF_USAGE = `type = 'json' AND (instr(data, '"result"') OR instr(data, '"agent_result"'))`;
+
+const selectNewResults = statement<[sessionId: string, afterId: number], { id: number; data: string }>(`
   SELECT id, data FROM session_outputs
-  WHERE session_id = ? AND type = 'json' AND id > ? ORDER BY id LIMIT ${ROWS_AT_A_TIME}`);
+  WHERE session_id = ? AND id > ? AND ${TELLS_OF_USAGE} ORDER BY id LIMIT ${ROWS_AT_A_TIME}`);
 
 /** Sums each output once, however often the total is asked for. */
 export class SessionTokenUsage {
@@ -35,7 +41,7 @@ export class SessionTokenUsage {
   read(db: DatabaseLike, sessionId: string): TokenUsage {
     let { lastId, totals } = this.counted.get(sessionId) ?? { lastId: 0, totals: NO_USAGE };
     for (;;) {
-      const rows = selectNewJson(db).all(sessionId, lastId);
+      const rows = selectNewResults(db).all(sessionId, lastId);
       const newest = rows.at(-1);
       if (!newest) return totals;
       lastId = newest.id;
@@ -51,8 +57,6 @@ export function sumSessionOutputTokenUsage(rows: readonly { data: string }[]): T
 }
 
 function usageOfTurn(json: string): TokenUsage {
-  // Most rows end no turn, and parsing them all would hold up the application for seconds.
-  if (!json.includes('result"')) return NO_USAGE;
   const usage = usageRecord(json);
   if (!usage) return NO_USAGE;
   return {
