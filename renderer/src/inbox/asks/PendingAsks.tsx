@@ -68,7 +68,8 @@ function ItemSource({ projectId }: { projectId: number }) {
     () =>
       (data ?? []).flatMap((item) => {
         const ofRun = notes?.get(item.run_id ?? '');
-        const loose = item.run_id ? looseNotesOf(item.run_id) : undefined;
+        const hearsNotes = !item.payload?.failedTasksAt; // only tasks that have failed are done again
+        const loose = item.run_id && hearsNotes ? looseNotesOf(item.run_id) : undefined;
         const all = ofRun && loose ? { ...ofRun, loose } : ofRun;
         return asksOf(item, originOf(item.run_id, placeOfItem(item), item.payload?.task), all);
       }),
