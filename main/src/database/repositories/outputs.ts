@@ -73,18 +73,18 @@ export function countPanelOutputs(db: DatabaseLike, panelId: string): number {
   return countOfPanel(db).get(panelId)?.count ?? 0;
 }
 
-const stretchOfPanel = statement<[panelId: string, count: number, skipped: number], SessionOutput>(
-  'SELECT * FROM session_outputs WHERE panel_id = ? ORDER BY id LIMIT ? OFFSET ?',
+const stretchOfPanel = statement<[panelId: string, length: number, newer: number], SessionOutput>(
+  'SELECT * FROM session_outputs WHERE panel_id = ? ORDER BY id DESC LIMIT ? OFFSET ?',
 );
 
-/** The pieces from the one numbered `start` to the one before `end`. */
-export function getPanelOutputsBetween(
+/** A stretch after which this many `newer` pieces follow, oldest first. Counted from the end, where people read. */
+export function getPanelOutputsBefore(
   db: DatabaseLike,
   panelId: string,
-  start: number,
-  end: number,
+  newer: number,
+  length: number,
 ): SessionOutput[] {
-  return stretchOfPanel(db).all(panelId, end - start, start);
+  return stretchOfPanel(db).all(panelId, length, newer).reverse();
 }
 
 /**

@@ -7,7 +7,7 @@ import { shortenResults } from '../../../../shared/utils/shortenResults';
 import {
   countPanelOutputs,
   findAgentMessages,
-  getPanelOutputsBetween,
+  getPanelOutputsBefore,
   getPlanOutputsBefore,
 } from '../../database/repositories/outputs';
 import {
@@ -35,7 +35,7 @@ export function readTranscript(db: DatabaseLike, panelId: string, before?: numbe
   const end = before ?? count;
   const length = Math.min(Math.max(count - end, FIRST_PAGE), FULL_PAGE);
   const start = pageStart(findTurnStart(db, panelId, end - length), end);
-  const outputs = getPanelOutputsBetween(db, panelId, start, end);
+  const outputs = getPanelOutputsBefore(db, panelId, count - end, end - start);
   const prompts = getPanelPromptMarkersBetween(db, panelId, start, before ?? Infinity);
 
   const projection = new MessageProjection(panelId);
